@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/sqlite.h"
+#include "library/edits.h"
+
+namespace library {
+
+Result<EditOutcome> folder_mutation(sql::Transaction& transaction, std::int64_t scope, const std::string& id,
+                                    std::string_view action, const Json& change, RelatedEntities& related);
+
+// What the removal of a folder, deck or card affects. Its queued edits have to be sent before the removal.
+Result<RelatedEntities> removal_dependencies(sql::Connection& connection, std::int64_t scope, std::string_view kind,
+                                             const std::string& id);
+
+}  // namespace library

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/sqlite.h"
+#include "library/edits.h"
+
+namespace library {
+
+// Creates, updates or deletes a study route of one deck; the change carries "deckId" and the whole "structure".
+Result<EditOutcome> route_mutation(sql::Transaction& transaction, std::int64_t scope, const std::string& id,
+                                   std::string_view action, const Json& change, RelatedEntities& related);
+
+// Takes a card that is about to be deleted out of the sections of its deck's routes.
+Result<void> prune_route_items(sql::Transaction& transaction, std::int64_t scope, const std::string& deck_id,
+                               const std::string& card_id);
+
+}  // namespace library
