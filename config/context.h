@@ -1,0 +1,21 @@
+#pragma once
+
+// What the application is: its names, its window and its policy. Fixed at build time; there is no configuration file.
+namespace config {
+
+inline constexpr const char* product_name = "Сорвела";
+inline constexpr const char* version = "0.3.10";
+inline constexpr const char* identifier = "ru.sorvela.desktop";  // also the name of the data directory
+
+inline constexpr const char* page_scheme = "sorvela-app";
+
+// Pages load only what the application carries. Commands travel as script messages, so no connection is open to them.
+inline constexpr const char* content_security_policy =
+    "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; "
+    "font-src 'self' data:; connect-src ipc:; base-uri 'none'; form-action 'none'; frame-ancestors 'none'";
+
+// The main window; card windows open at the same size.
+inline constexpr int window_width = 1080, window_height = 850;
+inline constexpr int window_min_width = 360, window_min_height = 480;
+
+}  // namespace config

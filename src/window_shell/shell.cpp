@@ -1,0 +1,289 @@
+#include "window_shell/shell.h"
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+#include "base/fault.h"
+
+namespace window_shell {
+
+namespace {
+
+constexpr const char* channel = "sorvelaCommand";
+
+// One message is "name\narguments": the permission check needs the name only, and the arguments of some commands are
+// megabytes long, so they are parsed on the worker that runs the command.
+constexpr std::string_view page_api = R"js((() => {
+  const channel = window.webkit.messageHandlers.sorvelaCommand
+  const invoke = async (name, args = {}) => {
+    const answer = JSON.parse(await channel.postMessage(name + '\n' + JSON.stringify(args)))
+    if ('error' in answer) throw answer.error
+    return answer.ok
+  }
+  const listen = async (event, handler) => {
+    const forward = e => handler(e.detail)
+    window.addEventListener('native:' + event, forward)
+    return () => window.removeEventListener('native:' + event, forward)
+  }
+  Object.defineProperty(window, 'sorvela', { value: Object.freeze({ label: LABEL, invoke, listen }) })
+})()
+)js";
+
+// Answers a script message from whichever thread finishes the command.
+struct PendingReply {
+    JSCContext* context;
+    WebKitScriptMessageReply* reply;
+    std::atomic_flag answered = ATOMIC_FLAG_INIT;
+
+    PendingReply(JSCContext* context, WebKitScriptMessageReply* reply)
+        : context(JSC_CONTEXT(g_object_ref(context))), reply(webkit_script_message_reply_ref(reply)) {}
+    PendingReply(const PendingReply&) = delete;
+    ~PendingReply() {
+        // A command that was dropped without an answer must not leave the page waiting.
+        if (!answered.test_and_set()) send(R"({"error":"the command was dropped"})");
+    }
+
+    void answer(const Answer& value) {
+        if (answered.test_and_set()) return;
+        send(value ? "{\"ok\":" + value->dump() + "}" : "{\"error\":" + value.error().dump() + "}");
+    }
+
+private:
+    void send(std::string text) {
+        Shell::post([context = context, reply = reply, text = std::move(text)] {
+            JSCValue* value = jsc_value_new_string(context, text.c_str());
+            webkit_script_message_reply_return_value(reply, value);
+            g_object_unref(value);
+            webkit_script_message_reply_unref(reply);
+            g_object_unref(context);
+        });
+    }
+};
+
+void run_task(gpointer data, gpointer) {
+    const std::unique_ptr<std::function<void()>> task(static_cast<std::function<void()>*>(data));
+    run_guarded(*task);
+}
+
+}  // namespace
+
+Shell::Shell(ShellSettings settings) : settings_(std::move(settings)) {
+    const auto data = (settings_.data_directory / "webview").string();
+    WebKitWebsiteDataManager* manager = webkit_website_data_manager_new(
+        "base-data-directory", data.c_str(), "base-cache-directory", (data + "/cache").c_str(), nullptr);
+    context_ = webkit_web_context_new_with_website_data_manager(manager);
+    g_object_unref(manager);
+    // The pages come from memory: there is nothing worth caching between them.
+    webkit_web_context_set_cache_model(context_, WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
+
+    webkit_web_context_register_uri_scheme(
+        context_, settings_.scheme.c_str(),
+        [](WebKitURISchemeRequest* request, gpointer self) { static_cast<Shell*>(self)->serve(request); }, this,
+        nullptr);
+    WebKitSecurityManager* security = webkit_web_context_get_security_manager(context_);
+    webkit_security_manager_register_uri_scheme_as_secure(security, settings_.scheme.c_str());
+    webkit_security_manager_register_uri_scheme_as_cors_enabled(security, settings_.scheme.c_str());
+    loop_ = g_main_loop_new(nullptr, false);
+}
+
+Shell::~Shell() {
+    windows_.clear();
+    g_main_loop_unref(loop_);
+    g_object_unref(context_);
+}
+
+Window& Shell::open(WindowSettings settings) {
+    windows_.push_back(std::unique_ptr<Window>(new Window(*this, std::move(settings))));
+    return *windows_.back();
+}
+
+Window* Shell::find(std::string_view label) const {
+    const auto found =
+        std::find_if(windows_.begin(), windows_.end(), [&](const auto& window) { return window->label() == label; });
+    return found == windows_.end() ? nullptr : found->get();
+}
+
+void Shell::run() { g_main_loop_run(loop_); }
+
+void Shell::quit() { g_main_loop_quit(loop_); }
+
+void Shell::emit(std::string label, std::string event, Json payload) {
+    post([this, label = std::move(label), event = std::move(event), payload = std::move(payload)] {
+        if (Window* window = find(label)) window->emit(event, payload);
+    });
+}
+
+void Shell::post(std::function<void()> task) {
+    g_main_context_invoke_full(
+        nullptr, G_PRIORITY_DEFAULT,
+        [](gpointer data) -> gboolean {
+            run_guarded(*static_cast<std::function<void()>*>(data));
+            return G_SOURCE_REMOVE;
+        },
+        new std::function<void()>(std::move(task)),
+        [](gpointer data) { delete static_cast<std::function<void()>*>(data); });
+}
+
+void Shell::work(std::function<void()> task) {
+    // No limit: tasks block on locks and on the network, and one of them must not hold up the others.
+    static GThreadPool* const pool = g_thread_pool_new(run_task, nullptr, -1, false, nullptr);
+    g_thread_pool_push(pool, new std::function<void()>(std::move(task)), nullptr);
+}
+
+bool Shell::own_page(const char* uri) const {
+    return uri && std::string_view(uri).starts_with(settings_.scheme + "://localhost/");
+}
+
+void Shell::serve(WebKitURISchemeRequest* request) {
+    g_object_ref(request);
+    work([this, request, path = std::string(webkit_uri_scheme_request_get_path(request))] {
+        auto asset = settings_.asset(path);
+        post([this, request, asset = std::move(asset)]() mutable {
+            const bool found = asset.has_value();
+            if (!found) asset = Asset{"asset not found", "text/plain", ""};
+            GBytes* bytes = g_bytes_new(asset->bytes.data(), asset->bytes.size());
+            GInputStream* stream = g_memory_input_stream_new_from_bytes(bytes);
+            WebKitURISchemeResponse* response =
+                webkit_uri_scheme_response_new(stream, static_cast<gint64>(asset->bytes.size()));
+            webkit_uri_scheme_response_set_status(response, found ? 200 : 500, nullptr);
+            webkit_uri_scheme_response_set_content_type(response, asset->content_type.c_str());
+            SoupMessageHeaders* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
+            soup_message_headers_append(headers, "Access-Control-Allow-Origin",
+                                        (settings_.scheme + "://localhost").c_str());
+            if (!asset->content_security_policy.empty())
+                soup_message_headers_append(headers, "Content-Security-Policy",
+                                            asset->content_security_policy.c_str());
+            webkit_uri_scheme_response_set_http_headers(response, headers);
+            webkit_uri_scheme_request_finish_with_response(request, response);
+            g_object_unref(response);
+            g_object_unref(stream);
+            g_bytes_unref(bytes);
+            g_object_unref(request);
+        });
+    });
+}
+
+bool Shell::decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) const {
+    if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return false;
+    WebKitNavigationAction* action =
+        webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+    const std::string uri = webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
+    if (type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && own_page(uri.c_str())) return false;
+    const bool link = uri.starts_with("https://") || uri.starts_with("http://");
+    if (type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION && link && settings_.open_link) settings_.open_link(uri);
+    webkit_policy_decision_ignore(decision);
+    return true;
+}
+
+void Shell::receive(const Window& window, JSCValue* message, WebKitScriptMessageReply* reply) const {
+    const auto pending = std::make_shared<PendingReply>(jsc_value_get_context(message), reply);
+    Reply answer = [pending](const Answer& value) { pending->answer(value); };
+    if (!own_page(webkit_web_view_get_uri(window.view()))) return answer(std::unexpected("not allowed on this page"));
+
+    char* text = jsc_value_to_string(message);
+    const std::string_view all = text;
+    const auto end = std::min(all.find('\n'), all.size());
+    Call call{window.label(), std::string(all.substr(0, end)),
+              std::string(all.substr(std::min(end + 1, all.size()))), std::move(answer)};
+    g_free(text);
+    settings_.call(std::move(call));
+}
+
+Window::Window(Shell& shell, WindowSettings settings) : shell_(shell), settings_(std::move(settings)) {
+    WebKitUserContentManager* content = webkit_user_content_manager_new();
+    g_signal_connect(content, "script-message-with-reply-received::sorvelaCommand",
+                     G_CALLBACK(+[](WebKitUserContentManager*, JSCValue* message, WebKitScriptMessageReply* reply,
+                                    gpointer self) -> gboolean {
+                         const auto& window = *static_cast<Window*>(self);
+                         window.shell_.receive(window, message, reply);
+                         return true;
+                     }),
+                     this);
+    webkit_user_content_manager_register_script_message_handler_with_reply(content, channel, nullptr);
+
+    std::string api(page_api);
+    api.replace(api.find("LABEL"), 5, Json(settings_.label).dump());
+    const std::string pages = shell.settings_.scheme + "://localhost/*";
+    const char* const allowed[] = {pages.c_str(), nullptr};
+    const auto add_script = [&](const std::string& source) {
+        WebKitUserScript* script = webkit_user_script_new(source.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+                                                          WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, allowed, nullptr);
+        webkit_user_content_manager_add_script(content, script);
+        webkit_user_script_unref(script);
+    };
+    add_script(api);
+    for (const auto& script : settings_.start_scripts) add_script(script);
+
+    WebKitSettings* options = webkit_settings_new_with_settings(
+        "javascript-can-access-clipboard", true, "enable-page-cache", false, "enable-media-stream", false,
+        "enable-webgl", false, "enable-back-forward-navigation-gestures", false, nullptr);
+    const auto& new_view = shell.settings_.new_view;
+    view_ = new_view ? new_view(shell.context_, content, options)
+                     : WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", shell.context_,
+                                                    "user-content-manager", content, "settings", options, nullptr));
+    g_object_unref(options);
+    g_object_unref(content);
+
+    g_signal_connect(view_, "decide-policy",
+                     G_CALLBACK(+[](WebKitWebView* view, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
+                                    gpointer self) -> gboolean {
+                         return static_cast<Window*>(self)->shell_.decide(view, decision, type);
+                     }),
+                     this);
+    g_signal_connect(view_, "web-process-terminated",
+                     G_CALLBACK(+[](WebKitWebView*, WebKitWebProcessTerminationReason reason, gpointer self) {
+                         const auto handler = static_cast<Window*>(self)->settings_.page_terminated;
+                         if (handler) handler(reason);
+                     }),
+                     this);
+
+    window_ = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
+    gtk_window_set_title(window_, settings_.title.c_str());
+    gtk_window_set_default_size(window_, settings_.width, settings_.height);
+    gtk_widget_set_size_request(GTK_WIDGET(view_), settings_.min_width, settings_.min_height);
+    g_signal_connect(window_, "delete-event", G_CALLBACK(+[](GtkWidget*, GdkEvent*, gpointer self) -> gboolean {
+                         static_cast<Window*>(self)->request_close();
+                         return true;
+                     }),
+                     this);
+    gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
+    webkit_web_view_load_uri(view_, (shell.settings_.scheme + "://localhost/" + settings_.page).c_str());
+    gtk_widget_show_all(GTK_WIDGET(window_));
+}
+
+Window::~Window() {
+    g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(view_), this);
+    g_signal_handlers_disconnect_by_data(view_, this);
+    gtk_widget_destroy(GTK_WIDGET(window_));
+}
+
+void Window::present() { gtk_window_present(window_); }
+
+void Window::request_close() {
+    if (settings_.close_requested) return settings_.close_requested();
+    // GTK is still handling the event that brought us here.
+    Shell::post([&shell = shell_, label = settings_.label] {
+        if (Window* window = shell.find(label)) window->destroy();
+    });
+}
+
+void Window::reload() { webkit_web_view_reload(view_); }
+
+void Window::emit(std::string_view event, const Json& payload) {
+    const std::string script = "window.dispatchEvent(new CustomEvent(" + Json("native:" + std::string(event)).dump() +
+                               ",{detail:" + payload.dump() + "}))";
+    webkit_web_view_evaluate_javascript(view_, script.data(), static_cast<gssize>(script.size()), nullptr, nullptr,
+                                        nullptr, nullptr, nullptr);
+}
+
+void Window::destroy() {
+    auto& windows = shell_.windows_;
+    const auto found =
+        std::find_if(windows.begin(), windows.end(), [&](const auto& window) { return window.get() == this; });
+    if (found == windows.end()) return;
+    const auto gone = std::move(*found);
+    windows.erase(found);
+}
+
+}  // namespace window_shell
