@@ -1,0 +1,299 @@
+import { canonicalEditorColors } from './palette'
+import { currentColorToken, nearestCanonicalColor, parseColor } from './tokens'
+
+/**
+ * The permitted HTML of text blocks and table cells. Card HTML comes from archives, other devices and the clipboard, and
+ * it is shown in windows that may call native commands: whatever is not listed here never reaches a page.
+ */
+const allowedElements = new Set('p br strong b em i u sup sub ul ol li h1 h2 h3 font span a code pre'.split(' '))
+const droppedWithContent = new Set(['script', 'style', 'template'])
+
+export const referenceMarker = /^(?:card-ref|program-source)-[a-f0-9]{32}$/
+const programSourceMarker = /^program-source-[0-9a-f]{32}$/
+
+const paletteTokens = new Set(canonicalEditorColors)
+
+const blockWrappers = 'div, section, article, main, header, footer, aside, nav, blockquote'
+const blockElements = new Set([
+  ...'p ul ol li h1 h2 h3 h4 h5 h6 pre table hr dl figure address form fieldset'.split(' '),
+  ...blockWrappers.split(', '),
+])
+/** No letters to see: white space, zero-width spaces and byte-order marks. */
+const blank = /^[\s\u00a0\u200b\ufeff]*$/
+
+const xhtml = 'http://www.w3.org/1999/xhtml'
+
+/** Parses into a document that runs nothing and loads nothing. */
+export function parseFragment(html: string): DocumentFragment {
+  const template = document.createElement('template')
+  template.innerHTML = html
+  return template.content
+}
+
+export function toHtml(fragment: DocumentFragment): string {
+  const holder = document.createElement('template')
+  holder.content.append(fragment)
+  return holder.innerHTML
+}
+
+/** The allow-list alone, for showing stored HTML as it is. */
+export function keepAllowed(fragment: DocumentFragment): DocumentFragment {
+  for (const child of [...fragment.childNodes]) keepAllowedNode(child)
+  return fragment
+}
+
+const shown = new Map<string, string>()
+
+/** What may be put into a page: every display of stored HTML, read-only or editable, goes through here. */
+export function safeRichText(html: string): string {
+  if (!/[<&]/.test(html)) return html
+  let safe = shown.get(html)
+  if (safe === undefined) {
+    safe = toHtml(keepAllowed(parseFragment(html)))
+    if (shown.size >= 500) shown.delete(shown.keys().next().value!)
+    shown.set(html, safe)
+  }
+  return safe
+}
+
+/** The stored form: the allow-list, and the tidy structure that editing and pasting rarely leave behind. */
+export function sanitizeRichText(html: string): string {
+  const fragment = parseFragment(html)
+  dissolveWrappers(fragment)
+  normalizeSpaces(fragment)
+  for (let heading = nestedHeading(fragment); heading; heading = nestedHeading(fragment)) unwrap(heading)
+  for (const mark of [...fragment.querySelectorAll('mark')]) unwrap(mark)
+  keepAllowed(fragment)
+  mergeSpans(fragment)
+  for (const item of fragment.querySelectorAll('li')) trimListItem(item)
+  trimEmptyParagraphs(fragment)
+  return toHtml(fragment)
+}
+
+export function escapeHtml(text: string): string {
+  return text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;')
+}
+
+export function normalizeLineEnds(text: string): string {
+  return text.replace(/\r\n?/g, '\n')
+}
+
+export function plainTextToRichText(text: string): string {
+  return normalizeLineEnds(text).split('\n').map(escapeHtml).join('<br>')
+}
+
+export function richTextOrPlain(html: string | undefined, text: string): string {
+  return sanitizeRichText(html?.trim() ? html : plainTextToRichText(text))
+}
+
+/** The text a reader sees, one line for each line break and block. */
+export function richTextToPlain(html: string): string {
+  if (!/[<&]/.test(html)) return html
+  let text = ''
+  const lineEnd = () => {
+    if (text && !text.endsWith('\n')) text += '\n'
+  }
+  const visit = (parent: Node) => {
+    for (const node of parent.childNodes) {
+      if (node.nodeType === Node.TEXT_NODE) text += node.nodeValue
+      else if (node.nodeName === 'BR') text += '\n'
+      else {
+        const block = !isInline(node)
+        if (block) lineEnd()
+        visit(node)
+        if (block) lineEnd()
+      }
+    }
+  }
+  visit(parseFragment(html))
+  return text.replace(/\n+$/, '')
+}
+
+function unwrap(element: Element): void {
+  element.replaceWith(...element.childNodes)
+}
+
+function keepAllowedNode(node: Node): void {
+  if (node.nodeType === Node.TEXT_NODE) return
+  const element = node as Element
+  if (node.nodeType !== Node.ELEMENT_NODE || droppedWithContent.has(element.localName)) {
+    node.parentNode?.removeChild(node)
+    return
+  }
+  for (const child of [...element.childNodes]) keepAllowedNode(child)
+  if (element.namespaceURI !== xhtml || !allowedElements.has(element.localName)) unwrap(element)
+  else keepAllowedAttributes(element)
+}
+
+function keepAllowedAttributes(element: Element): void {
+  const name = element.localName
+  const read = (attribute: string) => element.getAttribute(attribute) ?? ''
+  const kept: [string, string][] = []
+  const keep = (attribute: string, value: string | undefined) => {
+    if (value) kept.push([attribute, value])
+  }
+
+  if (name === 'a') {
+    const cardId = read('data-card-id').trim()
+    const marker = read('data-card-ref')
+    if (cardId) kept.push(['href', `#${cardId}`], ['data-card-id', cardId])
+    else if (referenceMarker.test(marker) && read('href') === `#${marker}`) {
+      kept.push(['href', `#${marker}`], ['data-card-ref', marker])
+    }
+  }
+  if (name === 'span' && programSourceMarker.test(read('data-program-source-marker'))) {
+    keep('data-program-source-marker', read('data-program-source-marker'))
+  }
+  if (name === 'h1' && element.classList.contains('text-h0')) keep('class', 'text-h0')
+  if ((name === 'span' || name === 'p') && element.classList.contains('text-small')) keep('class', 'text-small')
+
+  const style = readStyle(read('style'))
+  // The inline colour is what was set last: editing commands leave the older token attribute in place.
+  const color = style.get('color') ?? (name === 'font' ? read('color') : undefined)
+  const highlight = style.get('background-color') ?? style.get('background')
+  keep('data-color-token', paletteToken(color) ?? storedToken(read('data-color-token')))
+  keep('data-highlight-token', paletteToken(highlight) ?? storedToken(read('data-highlight-token'), true))
+  keep('style', allowedStyle(style))
+
+  for (const attribute of [...element.attributes]) element.removeAttribute(attribute.name)
+  for (const [attribute, value] of kept) element.setAttribute(attribute, value)
+}
+
+function paletteToken(value: string | undefined): string | undefined {
+  const hex = parseColor(value)
+  if (!hex) return undefined
+  const token = currentColorToken(hex)
+  return token && paletteTokens.has(token) ? token : nearestCanonicalColor(hex)
+}
+
+function storedToken(value: string, transparentAllowed = false): string | undefined {
+  if (value === 'transparent') return transparentAllowed ? value : undefined
+  const token = currentColorToken(value)
+  return token && paletteTokens.has(token) ? token : undefined
+}
+
+function readStyle(text: string): Map<string, string> {
+  const declarations = new Map<string, string>()
+  for (const declaration of text.replace(/\/\*.*?\*\//gs, '').split(';')) {
+    const colon = declaration.indexOf(':')
+    if (colon < 0) continue
+    const value = declaration.slice(colon + 1).replace(/!important/i, '')
+    declarations.set(declaration.slice(0, colon).trim().toLowerCase(), value.trim().toLowerCase())
+  }
+  return declarations
+}
+
+function allowedStyle(style: Map<string, string>): string {
+  const kept: string[] = []
+  const align = style.get('text-align')
+  if (align && /^(left|center|right|justify)$/.test(align)) kept.push(`text-align: ${align};`)
+  const weight = style.get('font-weight') ?? ''
+  if (/^bold(er)?$/.test(weight) || Number(weight) >= 600) kept.push('font-weight: bold;')
+  if (/^(italic|oblique)/.test(style.get('font-style') ?? '')) kept.push('font-style: italic;')
+  const decoration = `${style.get('text-decoration-line') ?? ''} ${style.get('text-decoration') ?? ''}`
+  if (/\bunderline\b/.test(decoration)) kept.push('text-decoration-line: underline;')
+  const vertical = style.get('vertical-align')
+  if (vertical === 'super' || vertical === 'sub') kept.push(`vertical-align: ${vertical};`, 'font-size: smaller;')
+  return kept.join(' ')
+}
+
+function isInline(node: Node | null): boolean {
+  if (!node) return false
+  if (node.nodeType === Node.TEXT_NODE) return true
+  return node.nodeType === Node.ELEMENT_NODE && !blockElements.has((node as Element).localName)
+}
+
+function dissolveWrappers(fragment: DocumentFragment): void {
+  // Reverse document order reaches every inner wrapper before the one around it.
+  for (const wrapper of [...fragment.querySelectorAll(blockWrappers)].reverse()) {
+    const hasBlocks = [...wrapper.children].some((child) => blockElements.has(child.localName))
+    if (wrapper.localName === 'div' && !hasBlocks && !wrapper.parentElement?.closest('p, h1, h2, h3, h4, h5, h6, li')) {
+      const paragraph = document.createElement('p')
+      for (const { name, value } of wrapper.attributes)
+        if (name === 'style' || name === 'class') paragraph.setAttribute(name, value)
+      paragraph.append(...wrapper.childNodes)
+      wrapper.replaceWith(paragraph)
+      continue
+    }
+    if (isInline(wrapper.previousSibling) && isInline(wrapper.firstChild)) wrapper.before(document.createElement('br'))
+    if (isInline(wrapper.nextSibling) && isInline(wrapper.lastChild)) wrapper.after(document.createElement('br'))
+    unwrap(wrapper)
+  }
+  while (fragment.firstChild?.nodeName === 'BR') fragment.firstChild.remove()
+}
+
+function normalizeSpaces(fragment: DocumentFragment): void {
+  const texts = document.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
+  for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+    const value = text.nodeValue!.replace(/\u00ad/g, '')
+    // A lone no-break space is what keeps an otherwise empty paragraph open.
+    const holdsLineOpen = value.includes('\u00a0') && blank.test(text.parentElement?.closest('p')?.textContent ?? 'x')
+    text.nodeValue = holdsLineOpen ? value : value.replace(/\u00a0/g, ' ')
+  }
+}
+
+function nestedHeading(fragment: DocumentFragment): Element | undefined {
+  return [...fragment.querySelectorAll('h1, h2, h3')].find((heading) =>
+    heading.querySelector('p, h1, h2, h3, h4, h5, h6, ul, ol'),
+  )
+}
+
+function mergeSpans(fragment: DocumentFragment): void {
+  for (const span of [...fragment.querySelectorAll('span')].reverse()) if (!span.attributes.length) unwrap(span)
+  for (const span of [...fragment.querySelectorAll('span')]) {
+    if (!span.parentNode) continue
+    for (let next = span.nextSibling; next && sameSpan(span, next); next = span.nextSibling) {
+      span.append(...next.childNodes)
+      next.remove()
+    }
+  }
+}
+
+function sameSpan(span: Element, next: Node): next is Element {
+  if (next.nodeName !== 'SPAN') return false
+  const other = next as Element
+  return (
+    span.attributes.length === other.attributes.length &&
+    [...span.attributes].every(({ name, value }) => other.getAttribute(name) === value)
+  )
+}
+
+function isEmptyEdge(node: Node): boolean {
+  if (node.nodeType === Node.TEXT_NODE) return blank.test(node.nodeValue!)
+  return node.nodeName === 'BR' || isEmptyParagraph(node)
+}
+
+function isEmptyParagraph(node: Node): boolean {
+  return node.nodeName === 'P' && blank.test(node.textContent ?? '')
+}
+
+function trimListItem(item: Element): void {
+  while (item.firstChild && isEmptyEdge(item.firstChild)) item.firstChild.remove()
+  while (item.lastChild && isEmptyEdge(item.lastChild)) item.lastChild.remove()
+  const own = [...item.childNodes].filter(
+    (node) =>
+      !['UL', 'OL'].includes(node.nodeName) && !(node.nodeType === Node.TEXT_NODE && blank.test(node.nodeValue!)),
+  )
+  const [only] = own
+  if (own.length === 1 && only!.nodeName === 'P' && !(only as Element).attributes.length) unwrap(only as Element)
+}
+
+function trimEmptyParagraphs(fragment: DocumentFragment): void {
+  const trim = (edge: () => ChildNode | null, inward: (node: ChildNode) => ChildNode | null) => {
+    for (;;) {
+      let node = edge()
+      while (node?.nodeType === Node.TEXT_NODE && blank.test(node.nodeValue!)) node = inward(node)
+      if (!node || !isEmptyParagraph(node)) return
+      while (edge() !== node) edge()!.remove()
+      node.remove()
+    }
+  }
+  trim(
+    () => fragment.firstChild,
+    (node) => node.nextSibling,
+  )
+  trim(
+    () => fragment.lastChild,
+    (node) => node.previousSibling,
+  )
+}
