@@ -1,12 +1,26 @@
+import { existsSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
+import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
 
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
+/** Every engine the application runs in reads woff2: the two older forms of each formula font would only add weight. */
+const formulaFonts: Plugin = {
+  name: 'formula-fonts',
+  enforce: 'pre',
+  transform: (code, id) =>
+    /katex\/dist\/katex(\.min)?\.css/.test(id)
+      ? code.replace(/,\s*url\([^)]*\.(woff|ttf)\)\s*format\(["'](woff|truetype)["']\)/g, '')
+      : undefined,
+}
+
 export default defineConfig({
   root: here('./interface'),
-  plugins: [vue()],
+  // Served under their own names: "/svg/library.svg" and its neighbours.
+  publicDir: here('./config/icons'),
+  plugins: [formulaFonts, vue()],
   resolve: { alias: { '@': here('./interface') } },
   build: {
     outDir: here('./dist'),
@@ -14,8 +28,16 @@ export default defineConfig({
     target: 'safari17',
     // The content-security policy allows modules by their hash: none may be inlined into a page.
     modulePreload: { polyfill: false },
+    // Fonts live in the style sheet; everything else is a file of its own.
+    assetsInlineLimit: (path) => path.endsWith('.woff2'),
+    cssCodeSplit: true,
+    chunkSizeWarningLimit: 4000,
     rollupOptions: {
-      input: { index: here('./interface/index.html'), thumbnail: here('./interface/thumbnail.html') },
+      input: Object.fromEntries(
+        ['index', 'thumbnail']
+          .map((name) => [name, here(`./interface/${name}.html`)])
+          .filter(([, file]) => existsSync(file)),
+      ),
       // Incident reports accept module names of exactly this form.
       output: {
         entryFileNames: 'assets/[name]-[hash:10].js',

@@ -1,0 +1,12 @@
+/** A text that is equal for structurally equal values, whatever the order in which their members were set. */
+export function stableKey(value: unknown): string {
+  if (value === undefined || value === null) return 'null'
+  if (Array.isArray(value)) return `[${value.map(stableKey).join(',')}]`
+  if (typeof value === 'object') {
+    const members = Object.entries(value)
+      .filter(([, member]) => member !== undefined)
+      .sort(([a], [b]) => a.localeCompare(b))
+    return `{${members.map(([key, member]) => `${JSON.stringify(key)}:${stableKey(member)}`).join(',')}}`
+  }
+  return JSON.stringify(value) ?? 'null'
+}

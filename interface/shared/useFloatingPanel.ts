@@ -1,0 +1,55 @@
+import { onBeforeUnmount, ref, watch, type Ref } from 'vue'
+
+export interface FloatingOptions {
+  align?: 'left' | 'right'
+  gap?: number
+}
+
+/** Keeps a panel beside its trigger and inside the window: below when it fits, otherwise where there is more room. */
+export function useFloatingPanel(
+  trigger: Ref<HTMLElement | undefined>,
+  panel: Ref<HTMLElement | undefined>,
+  open: Ref<boolean>,
+  options: () => FloatingOptions = () => ({}),
+) {
+  const margin = 8
+  const style = ref<Record<string, string>>({})
+
+  function place() {
+    if (!trigger.value || !panel.value) return
+    const { align = 'left', gap = 6 } = options()
+    const anchor = trigger.value.getBoundingClientRect()
+    const width = panel.value.offsetWidth
+    const height = panel.value.scrollHeight + 2
+    const below = window.innerHeight - anchor.bottom - gap - margin
+    const above = anchor.top - gap - margin
+    const upwards = height > below && above > below
+    const wanted = align === 'right' ? anchor.right - width : anchor.left
+    const left = Math.max(margin, Math.min(wanted, window.innerWidth - width - margin))
+    style.value = {
+      left: `${Math.round(left)}px`,
+      maxHeight: `${Math.max(120, upwards ? above : below)}px`,
+      ...(upwards
+        ? { bottom: `${Math.round(window.innerHeight - anchor.top + gap)}px` }
+        : { top: `${Math.round(anchor.bottom + gap)}px` }),
+    }
+  }
+
+  const stop = () => {
+    window.removeEventListener('resize', place)
+    window.removeEventListener('scroll', place, true)
+  }
+  watch(
+    open,
+    (isOpen) => {
+      stop()
+      if (!isOpen) return
+      place()
+      window.addEventListener('resize', place)
+      window.addEventListener('scroll', place, true)
+    },
+    { flush: 'post' },
+  )
+  onBeforeUnmount(stop)
+  return { style, place }
+}

@@ -1,0 +1,3 @@
+// Both pages of the bundle draw from the same sheets.
+import 'katex/dist/katex.css'
+import '../config/style/main.css'
