@@ -1,0 +1,282 @@
+import { beforeEach, expect, test } from 'vitest'
+import { newDocument } from '@/document/factories'
+import type { CardBundle } from '@/document/types'
+import { LocalLibraryAdapter } from './localLibrary'
+import type { Raw } from './localLibraryRecords'
+import type { LocalLibraryOptions } from './localLibraryTypes'
+import { PendingWrites } from './pendingWrites'
+import { LIST_CHANGED } from './stablePages'
+
+/** Answers commands from a small library; `fail` makes the next command of a type fail. */
+let library: Raw
+let sent: Raw[]
+let fail: Record<string, unknown>
+
+const deck = (id: string, more: Raw = {}): Raw => ({
+  id,
+  lineId: `line-${id}`,
+  folderId: null,
+  title: `Колода ${id}`,
+  description: null,
+  kind: 'deck',
+  createdAt: 1,
+  installerDeck: 0,
+  downloadOnly: 0,
+  cardIds: [],
+  ...more,
+})
+const card = (id: string, deckId: string, more: Raw = {}): Raw => ({
+  id,
+  deckId,
+  cardKey: id,
+  lineId: `line-${deckId}`,
+  title: `Карточка ${id}`,
+  createdAt: 1,
+  localRevision: 1,
+  downloadOnly: 0,
+  tags: [],
+  quizzesCount: 0,
+  recallItemsCount: 0,
+  ...more,
+})
+
+beforeEach(() => {
+  library = {
+    revision: 1,
+    pendingOperations: 2,
+    decks: [],
+    cards: [],
+    folders: [],
+    routes: [],
+    catalog: [],
+    programs: [],
+  }
+  sent = []
+  fail = {}
+})
+
+async function answer(command: Raw): Promise<unknown> {
+  const request = command.request?.type ?? command.type
+  sent.push(command)
+  if (fail[request]) {
+    const error = fail[request]
+    delete fail[request]
+    throw error
+  }
+  if (request === 'snapshot') return structuredClone(library)
+  if (request === 'read_batch') return {}
+  if (request === 'state') return { pending: 7 }
+  if (request === 'default_route' || request === 'read_draft') return null
+  if (request === 'mutate' && command.change.kind === 'card') {
+    const { bundle, id } = command.change
+    return { summary: card(id, bundle.deckId, { localRevision: 2 }), bundle, localRevision: 2 }
+  }
+  if (request === 'mutate' && command.change.action === 'create') library.decks.push(deck(command.change.id))
+  return {}
+}
+
+const account = ['user', 'workspace', 'device'] as [string, string, string]
+const open = (options: Partial<LocalLibraryOptions> = {}) =>
+  new LocalLibraryAdapter({
+    identity: account,
+    canWrite: () => true,
+    isActive: () => true,
+    writes: new PendingWrites(),
+    send: (_, command) => answer(command),
+    ...options,
+  })
+
+const changes = () => sent.filter(({ type }) => type === 'mutate').map(({ change }) => change)
+
+test('pages materials in a list that stands still, and refuses a cursor of an older state', async () => {
+  library.decks = Array.from({ length: 75 }, (_, at) => deck(`${at}`, { createdAt: at }))
+  const { reads } = open()
+  const first = await reads.readMaterials({})
+  const second = await reads.appendMaterials({}, first.nextCursor!)
+  const third = await reads.appendMaterials({}, second.nextCursor!)
+  expect([first, second, third].map((page) => page.items.length)).toEqual([30, 30, 15])
+  expect(third.nextCursor).toBeNull()
+  expect(first.items[0]).toMatchObject({ key: 'deck:74' })
+  expect(sent.filter(({ type }) => type === 'snapshot')).toHaveLength(1)
+  reads.invalidate()
+  await expect(reads.appendMaterials({}, first.nextCursor!)).rejects.toThrow(LIST_CHANGED)
+})
+
+test('filters materials by folder, with or without the folders below it', async () => {
+  library.folders = [
+    { id: 'top', parentId: null, title: 'Языки' },
+    { id: 'below', parentId: 'top', title: 'Латынь' },
+  ]
+  library.decks = [deck('a', { folderId: 'top' }), deck('b', { folderId: 'below' }), deck('c')]
+  const { reads } = open()
+  const keys = async (folderId: string, includeDescendants: boolean) =>
+    (await reads.readMaterials({ folderId, includeDescendants, order: 'asc' })).items.map((item) => item.key)
+  expect(await keys('top', true)).toEqual(['deck:a', 'deck:b'])
+  expect(await keys('top', false)).toEqual(['deck:a'])
+  expect(await keys('root', true)).toEqual(['deck:c'])
+  expect((await reads.folders())[0]).toMatchObject({ libraryItemsCount: 1, descendantLibraryItemsCount: 2 })
+})
+
+test('keeps the hidden cards of a selection and deletes it only when nothing is left', async () => {
+  library.cards = [card('1', 'a'), card('2', 'a')]
+  library.decks = [deck('a'), deck('s', { kind: 'selection', cardIds: ['1', 'hidden', '2'] })]
+  const adapter = open()
+  await adapter.replaceSelectionCards('s', ['2'])
+  await adapter.replaceSelectionCards('s', [])
+  await adapter.setSelectionMembership('s', '1', false)
+  expect(changes().map(({ cardIds }) => cardIds)).toEqual([['2', 'hidden'], ['hidden'], ['hidden', '2']])
+  library.decks[1].cardIds = ['1']
+  adapter.reads.invalidate()
+  expect(await adapter.setSelectionMembership('s', '1', false)).toBeNull()
+  expect(changes().at(-1)).toMatchObject({ action: 'delete', id: 's' })
+  await expect(adapter.replaceSelectionCards('a', ['1'])).rejects.toThrow('Подборка недоступна.')
+})
+
+test('leaves a deck in its folder when only its texts change', async () => {
+  library.decks = [deck('a', { folderId: 'f' })]
+  await open().updateDeck('a', { title: 'Новое', description: null })
+  expect(changes()[0]).toMatchObject({ folderId: 'f' })
+  expect(changes()[0]).not.toHaveProperty('coverCardId')
+})
+
+test('a repeated creation makes the same deck', async () => {
+  const adapter = open()
+  fail.mutate = { code: 'local_storage', message: 'Не удалось сохранить.' }
+  await expect(adapter.createDeck({ title: 'Новая' }, 'operation')).rejects.toThrow('Не удалось сохранить.')
+  await adapter.createDeck({ title: 'Новая' }, 'operation')
+  const [first, second] = changes()
+  expect(second).toEqual(first)
+})
+
+test('0 and 1 from the database are flags: the built-in deck cannot be edited', async () => {
+  library.decks = [deck('a'), deck('built-in', { installerDeck: 1 })]
+  const adapter = open()
+  expect(await adapter.getDeck('a')).toMatchObject({ access: 'owner', capabilities: { editMetadata: true } })
+  expect(await adapter.getDeck('line-built-in')).toMatchObject({
+    id: 'built-in',
+    access: 'system',
+    capabilities: { editMetadata: false, delete: false },
+  })
+  await expect(adapter.getDeck('missing')).rejects.toMatchObject({
+    status: 404,
+    message: 'Колода недоступна на устройстве.',
+  })
+})
+
+test('counts the quizzes of a route, a short test taking three of each section', async () => {
+  library.decks = [deck('a')]
+  library.cards = [card('1', 'a', { quizzesCount: 5 }), card('2', 'a', { quizzesCount: 2 })]
+  const adapter = open()
+  expect((await adapter.getDeckStudy('a')).defaultRoute).toMatchObject({
+    title: 'Все карточки',
+    implicit: true,
+    diagnosticQuizzesCount: 3,
+  })
+  const section = (id: string, cardId: string) => ({ id, title: id, items: [{ id: `item-${id}`, cardId }] })
+  library.routes = [
+    {
+      id: 'r',
+      deckId: 'a',
+      revision: 1,
+      isDefault: 1,
+      structure: { title: 'Путь', sections: [section('x', '1'), section('y', '2')] },
+    },
+  ]
+  adapter.reads.invalidate()
+  const route = (await adapter.getDeckStudy('a')).defaultRoute!
+  expect(route).toMatchObject({ quizzesCount: 7, diagnosticQuizzesCount: 5, implicit: false })
+
+  await adapter.saveRoute(
+    'a',
+    {
+      title: 'Путь',
+      description: null,
+      quizPolicy: 'optional',
+      sections: [{ sectionId: 'x', title: 'x', description: null, cardIds: ['1'] }],
+    },
+    route,
+  )
+  expect(changes()[0].structure).toMatchObject({
+    isDefault: true,
+    sections: [{ id: 'x', items: [{ id: 'item-x', cardId: '1' }] }],
+    unsectionedItems: [{ id: 'item-y', cardId: '2' }],
+  })
+})
+
+const bundle = (more: Partial<CardBundle> = {}): CardBundle => ({
+  id: 'c',
+  title: 'Карточка',
+  description: '',
+  assignment: null,
+  assignmentEditable: true,
+  deckId: 'a',
+  documentHash: '',
+  contentVersion: 0,
+  document: newDocument(),
+  assets: [],
+  recallItems: [{ clientKey: 'k', prompt: '?', answer: '!', context: { kind: 'card' } }],
+  quizzes: [],
+  links: [],
+  meta: {},
+  ...more,
+})
+const picture = (file?: File) => ({
+  id: 'p',
+  name: 'p.png',
+  mimeType: 'image/png',
+  url: 'blob:p',
+  source: 'local' as const,
+  file,
+})
+
+test('a repeated card save sends the same ids for the new parts', async () => {
+  const { editor } = open()
+  const options = { operationId: 'save', create: false, expectedLocalRevision: 1 }
+  await expect(editor.commitCard(bundle({ assets: [picture()] }), options)).rejects.toThrow(
+    'Файл изображения отсутствует.',
+  )
+  const whole = bundle({ assets: [picture(new File(['png'], 'p.png'))] })
+  fail.mutate = { message: 'Недостаточно места.' }
+  await expect(editor.commitCard(whole, options)).rejects.toThrow('Недостаточно места.')
+  await editor.commitCard(whole, options)
+  const [first, second] = changes()
+  expect(second).toEqual(first)
+  expect(first.uploads.p).toEqual({
+    assetId: expect.stringMatching(/^[0-7][0-9A-HJKMNP-TV-Z]{25}$/),
+    base64: btoa('png'),
+  })
+  expect(first.bundle).toMatchObject({ assets: [{ id: 'p', url: '' }], recallItems: [{ id: expect.any(String) }] })
+})
+
+test('a discarded draft does not come back with the next closing of the window', async () => {
+  const writes = new PendingWrites()
+  const { editor } = open({ writes })
+  fail.save_draft = { message: 'Диск заполнен.' }
+  await expect(editor.retainDraft(bundle(), 1, false)).rejects.toMatchObject({ message: 'Диск заполнен.' })
+  await editor.discardDraft('c', false)
+  await writes.settle()
+  expect(sent.map(({ type }) => type).filter((type) => type.endsWith('draft'))).toEqual(['save_draft', 'discard_draft'])
+
+  // One that was not discarded gets its second try, images included.
+  fail.save_draft = { message: 'Диск заполнен.' }
+  await editor.retainDraft(bundle({ assets: [picture(new File(['png'], 'p.png'))] }), 1, true).catch(() => undefined)
+  await writes.settle()
+  expect(sent.at(-1)).toMatchObject({ id: 'a', creating: true, document: { files: { p: { data: btoa('png') } } } })
+})
+
+test('commands of a profile that was left fail', async () => {
+  let active = true
+  const adapter = open({ isActive: () => active })
+  const reading = adapter.reads.sources()
+  active = false
+  await expect(reading).rejects.toThrow('Локальный профиль изменился.')
+  await expect(adapter.reads.sources()).rejects.toThrow('Локальный профиль недоступен.')
+})
+
+test('the installation profile has no conflicts and counts nothing as pending', async () => {
+  const adapter = open({ identity: { installation_id: 'i', context_id: 'c' } })
+  expect(await adapter.editor.getSyncConflict('c')).toBeNull()
+  await adapter.reads.sources()
+  expect(adapter.pendingOperations).toBe(0)
+  expect(sent.map(({ type }) => type)).toEqual(['snapshot'])
+})

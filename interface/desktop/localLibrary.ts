@@ -1,0 +1,697 @@
+import { markRaw, shallowRef } from 'vue'
+import { compareRussian, normalizeText } from '@/library/text'
+import { HttpError } from '@/shared/errors'
+import { KeyedReadCache } from '@/shared/keyedReadCache'
+import { stableKey } from '@/shared/stableKey'
+import { newEntityId, newOperationId } from './identifiers'
+import { createEditorGateway } from './localLibraryEditor'
+import { compareText, folderTree, LibraryIndex, sortItems } from './localLibraryIndex'
+import { cardView, readCard, readProgramMaterials, readRoute, readSnapshot, type Raw } from './localLibraryRecords'
+import { implicitRoute, routeStructure, routeView } from './localLibraryRoutes'
+import {
+  UNSECTIONED,
+  type CardChange,
+  type CardPage,
+  type CardQuery,
+  type CardRecord,
+  type CardSnapshot,
+  type CardView,
+  type CreateDeckInput,
+  type DeckCardFilter,
+  type DeckCardIndex,
+  type DeckCardQuery,
+  type DeckCardView,
+  type DeckStudy,
+  type DeckView,
+  type EditorGateway,
+  type FolderNode,
+  type FolderRecord,
+  type LibraryReads,
+  type LocalLibraryOptions,
+  type MaterialItem,
+  type MaterialPage,
+  type MaterialQuery,
+  type ProgramMaterials,
+  type ProgramReads,
+  type ProgramView,
+  type ReadChange,
+  type RouteInput,
+  type RouteRecord,
+  type SelectionView,
+  type StudyRoute,
+  type Thumbnail,
+  type ThumbnailsChange,
+  type UpdateDeckInput,
+} from './localLibraryTypes'
+import { StablePages } from './stablePages'
+
+const PAGE_SIZE = 30
+const THUMBNAIL_BATCH = 60
+const PARALLEL_CARDS = 8
+
+/** The library of one profile as the pages read and write it: commands of the native half behind, views in front. */
+export class LocalLibraryAdapter {
+  readonly reads: LibraryReads
+  readonly programs: ProgramReads
+  readonly editor: EditorGateway
+
+  private readonly identityKey: string
+  private readonly isAccount: boolean
+  private readonly revisionNow = shallowRef(0)
+  private readonly changeNow = shallowRef<ReadChange>()
+  private readonly pendingNow = shallowRef(0)
+  private readonly foldersNow = shallowRef<FolderNode[]>([])
+  private folderKey = ''
+
+  private readonly snapshots: KeyedReadCache<LibraryIndex>
+  private readonly materialPages = new KeyedReadCache<{ revision: number; page: MaterialPage }>()
+  private readonly pages = new StablePages()
+  private readonly defaultRoutes = new WeakMap<LibraryIndex, Map<string, Promise<RouteRecord | null>>>()
+  private readonly createdDecks = new Map<string, { id: string; lineId: string }>()
+  private readonly programAdapters = new Map<string, LocalLibraryAdapter>()
+
+  constructor(private readonly options: LocalLibraryOptions) {
+    // Screens keep the adapter in reactive state; its caches must not become reactive with it.
+    markRaw(this)
+    const { identity, programId } = options
+    this.isAccount = Array.isArray(identity)
+    this.identityKey = JSON.stringify(programId && Array.isArray(identity) ? [...identity, programId] : identity)
+    this.snapshots = new KeyedReadCache({ onApply: (_, index) => this.applySnapshot(index) })
+
+    const adapter = this
+    this.reads = {
+      identity: this.identityKey,
+      get revision() {
+        return adapter.revisionNow.value
+      },
+      readMaterials: (query, force) => this.readMaterials(query, force),
+      appendMaterials: (query, cursor) => this.materialPage(query, cursor),
+      peekMaterialPage: (query) => {
+        const known = this.materialPages.peek(stableKey(query))
+        return known?.revision === this.revisionNow.value ? known.page : undefined
+      },
+      acquireMaterials: (query) => this.materialPages.acquire(stableKey(query)),
+      readCards: (query) => this.readCards(query),
+      sources: async (force) => (await this.index(force)).sources,
+      tags: async (force) => (await this.index(force)).tags(),
+      folders: async (force) => {
+        await this.index(force)
+        return this.foldersNow.value
+      },
+      invalidate: () => this.invalidate(),
+    }
+    this.programs = {
+      get revision() {
+        return adapter.revisionNow.value
+      },
+      read: (id) => this.readProgram(id),
+      getDeckStudy: (id, deckRef) => this.forProgram(id).getDeckStudy(deckRef),
+      getViewCard: (id, cardId) => this.forProgram(id).getViewCard(cardId),
+    }
+    this.editor = createEditorGateway({
+      options,
+      identityKey: this.identityKey,
+      isAccount: this.isAccount,
+      revision: () => this.revisionNow.value,
+      send: (command) => this.send(command),
+      mutate: (change, operation, derive) => this.mutate(change, operation, derive),
+      index: () => this.index(),
+      thumbnails: (kind, ids) => this.thumbnails(kind, ids),
+      invalidate: () => this.invalidate(),
+    })
+  }
+
+  get canWrite() {
+    return this.options.canWrite()
+  }
+
+  /** Edits the account server has not received yet. */
+  get pendingOperations() {
+    return this.pendingNow.value
+  }
+
+  get folderTree() {
+    return this.foldersNow.value
+  }
+
+  /** What raised the read revision last; undefined when anything may have changed. */
+  get readChange() {
+    return this.changeNow.value
+  }
+
+  /** The same library as one learning program shows it. */
+  forProgram(programId: string): LocalLibraryAdapter {
+    let adapter = this.programAdapters.get(programId)
+    if (!adapter) {
+      const scoped = new LocalLibraryAdapter({
+        ...this.options,
+        programId,
+        afterMutate: () => {
+          this.invalidate(undefined, scoped)
+          return this.options.afterMutate?.()
+        },
+      })
+      this.programAdapters.set(programId, (adapter = scoped))
+    }
+    return adapter
+  }
+
+  invalidateThumbnails(cardIds: string[]) {
+    this.invalidate({ type: 'thumbnails', cardIds })
+  }
+
+  /* ---- Reading materials and cards ---- */
+
+  private async readMaterials(query: MaterialQuery, force = false) {
+    const load = async () => ({ revision: this.revisionNow.value, page: await this.materialPage(query) })
+    return (await this.materialPages.read(stableKey(query), load, force)).page
+  }
+
+  private async materialPage(query: MaterialQuery, cursor?: string): Promise<MaterialPage> {
+    const index = await this.index()
+    const key = stableKey([this.revisionNow.value, 'materials', query])
+    const { items, unfilteredTotal, folderCounts } = index.materials(query)
+    const page = cursor ? this.pages.next<MaterialItem>(key, cursor, PAGE_SIZE) : this.pages.open(key, items, PAGE_SIZE)
+    const covers = await this.thumbnails(
+      'deck',
+      page.items.flatMap((item) => (item.type === 'deck' ? item.deck.id : [])),
+    )
+    const tagged = query.tag ? index.decksWithTag(query.tag) : undefined
+    const withPictures = await Promise.all(
+      page.items.map(async (item): Promise<MaterialItem> => {
+        if (item.type === 'program') {
+          const record = index.snapshot.programs.find(({ summary }) => summary.id === item.program.id)
+          const thumbnail = await this.programCover(item.program.id, record?.coverCardId)
+          return { ...item, program: { ...item.program, thumbnail: thumbnail ?? item.program.thumbnail } }
+        }
+        const { deck } = item
+        const coverThumbnail = covers.get(deck.id) ?? deck.coverThumbnail
+        return {
+          ...item,
+          deck: { ...deck, coverThumbnail, ...(tagged && { tagCardsCount: tagged.get(deck.id) ?? 0 }) },
+        }
+      }),
+    )
+    return { items: withPictures, nextCursor: page.nextCursor, total: items.length, unfilteredTotal, folderCounts }
+  }
+
+  private async programCover(programId: string, cardId?: string | null) {
+    if (!cardId) return null
+    return (await this.thumbnails('card', [cardId], programId)).get(cardId) ?? null
+  }
+
+  private async readCards(query: CardQuery): Promise<CardPage> {
+    const { deckId, q, tag, sort, order = 'desc', limit = PAGE_SIZE, cursor } = query
+    const index = await this.index()
+    if (deckId && !index.decks.has(deckId)) return { cards: [], nextCursor: null }
+    const key = stableKey([this.revisionNow.value, 'cards', { deckId, q, tag, sort, order }])
+    if (cursor) return this.cardPage(this.pages.next<CardRecord>(key, cursor, limit))
+
+    let cards = q ? await this.search(index, q, deckId, tag) : deckId ? index.members(deckId) : index.snapshot.cards
+    if (tag) cards = cards.filter((card) => index.hasTag(card, tag))
+    // Without a wish of the learner the best matches of a search stay first.
+    if (!q || sort) cards = sortCards([...cards], sort, order)
+    return this.cardPage(this.pages.open(key, cards, limit))
+  }
+
+  private async cardPage({ items, nextCursor }: { items: CardRecord[]; nextCursor: string | null }): Promise<CardPage> {
+    const thumbnails = await this.readCardThumbnails(items.map((card) => card.id))
+    return { cards: items.map((card) => cardView(card, thumbnails.get(card.id) ?? null)), nextCursor }
+  }
+
+  private async search(index: LibraryIndex, query: string, deck?: string, tag?: string): Promise<CardRecord[]> {
+    // The built-in deck an account borrows, and program decks, are not part of the profile's search index.
+    if (this.options.programId || (deck && this.isAccount && index.decks.get(deck)?.installerDeck)) {
+      const text = normalizeText(query)
+      const cards = deck ? index.members(deck) : index.snapshot.cards
+      return cards.filter((card) => normalizeText(card.title).includes(text))
+    }
+    const { cards } = await this.send<{ cards: Raw[] }>({ type: 'search', query, deck, tag })
+    // The snapshot's records know more: their order in the deck, their twin in an archive.
+    return cards.map((card) => index.cards.get(card.id) ?? readCard(card))
+  }
+
+  readCardThumbnails(ids: string[]) {
+    return this.thumbnails('card', ids)
+  }
+
+  getViewCard(id: string): Promise<CardSnapshot> {
+    return this.editor.getLinkTargetView(id)
+  }
+
+  /* ---- Reading one deck ---- */
+
+  private async deck(deckRef: string) {
+    const index = await this.index()
+    const view = index.source(deckRef)
+    if (!view) {
+      throw new HttpError('GET', '/library/decks', 404, { message: 'Колода недоступна на устройстве.' })
+    }
+    return { index, view, members: index.members(view.id) }
+  }
+
+  async getDeck(deckRef: string): Promise<DeckView> {
+    const { index, view, members } = await this.deck(deckRef)
+    const server = index.catalogDeck(view.id)
+    const allowed = server?.capabilities
+    const inLibrary = !this.options.programId
+    const own = inLibrary && view.access !== 'system'
+    return {
+      ...view,
+      resolvedGraphId: view.id,
+      tags: index.deckTags(view.id),
+      marketplaceSubmission: server?.marketplaceSubmission ?? null,
+      capabilities: {
+        ...view.capabilities,
+        study: inLibrary && (allowed?.study ?? members.length > 0),
+        review: own && (allowed?.review ?? members.some((card) => card.recallItemsCount > 0)),
+        print: own && (allowed?.print ?? true),
+        archiveExport: inLibrary && (allowed?.archiveExport ?? view.access === 'owner'),
+        submitToMarketplace: allowed?.submitToMarketplace ?? false,
+      },
+    }
+  }
+
+  async getDeckStudy(deckRef: string, { structureOnly = false } = {}): Promise<DeckStudy> {
+    const { index, view, members } = await this.deck(deckRef)
+    const system = view.access === 'system'
+    const { defaultRoute, others } = await this.deckRoutes(index, view.id)
+    const routes = [...(defaultRoute ? [defaultRoute] : []), ...others]
+
+    let systemCards: CardSnapshot[] = []
+    if (system && !structureOnly) {
+      const ids = new Set([...(defaultRoute?.items ?? []).map((item) => item.cardId), ...members.map(({ id }) => id)])
+      systemCards = await inParallel([...ids], PARALLEL_CARDS, (id) => this.getViewCard(id))
+    }
+    const lastStartedRouteId = system ? null : ((await this.options.studyEntry?.(view.id)) ?? null)
+    return {
+      mode: system ? 'system_stateless' : 'persistent',
+      defaultRoute,
+      routes,
+      systemCards,
+      lastStartedRouteId,
+      cta: {
+        state: lastStartedRouteId ? 'resume' : 'start',
+        routeId: lastStartedRouteId ?? defaultRoute?.id ?? null,
+      },
+      requestedDeckReference: deckRef,
+      canonicalDeckReference: system ? (view.lineId ?? view.id) : view.id,
+      resolvedGraphId: view.id,
+    }
+  }
+
+  async listRoutes(deckId: string): Promise<StudyRoute[]> {
+    return (await this.deckRoutes(await this.index(), deckId)).others
+  }
+
+  private async deckRoutes(index: LibraryIndex, deckId: string) {
+    const stored = index.snapshot.routes.filter((route) => route.deckId === deckId)
+    const members = index.members(deckId)
+    const record =
+      stored.find((route) => route.isDefault) ??
+      (await this.downloadedDefaultRoute(index, deckId)) ??
+      (members.length ? implicitRoute(deckId, members) : undefined)
+    return {
+      defaultRoute: record ? routeView(record, index, 0, true) : null,
+      others: stored
+        .filter((route) => !route.isDefault && route.id !== record?.id)
+        .map((route, position) => routeView(route, index, position + 1, false)),
+    }
+  }
+
+  private downloadedDefaultRoute(index: LibraryIndex, deckId: string) {
+    if (!this.isAccount || this.options.programId) return null
+    let known = this.defaultRoutes.get(index)
+    if (!known) this.defaultRoutes.set(index, (known = new Map()))
+    let route = known.get(deckId)
+    if (!route) {
+      route = this.send<Raw | null>({ type: 'downloads', request: { type: 'default_route', id: deckId } }).then(
+        (answer) => answer && readRoute(answer),
+      )
+      known.set(deckId, route)
+      const asked = known
+      route.catch(() => asked.delete(deckId))
+    }
+    return route
+  }
+
+  async readDeckCardIndex(deckRef: string, filter: DeckCardFilter = {}): Promise<DeckCardIndex> {
+    const { index, view, members } = await this.deck(deckRef)
+    const { q } = filter
+    const tag = filter.tag && normalizeText(filter.tag)
+    const found = q ? new Set((await this.search(index, q, view.id, tag)).map((card) => card.id)) : undefined
+    const cards = members.flatMap((card, position): DeckCardView[] =>
+      (!found || found.has(card.id)) && (!tag || index.hasTag(card, tag))
+        ? [{ ...cardView(card), compositionSortOrder: position }]
+        : [],
+    )
+    return { revision: index.snapshot.revision, cards, totalCardsCount: members.length }
+  }
+
+  async readDeckCards(deckRef: string, query: DeckCardQuery = {}): Promise<CardPage<DeckCardView>> {
+    const { limit = PAGE_SIZE, cursor, ...filter } = query
+    const key = stableKey([this.revisionNow.value, 'deck', deckRef, filter])
+    const page = cursor
+      ? this.pages.next<DeckCardView>(key, cursor, limit)
+      : this.pages.open(key, await this.orderedDeckCards(deckRef, filter), limit)
+    const thumbnails = await this.readCardThumbnails(page.items.map((card) => card.id))
+    return {
+      cards: page.items.map((card) => ({ ...card, thumbnail: thumbnails.get(card.id) ?? null })),
+      nextCursor: page.nextCursor,
+    }
+  }
+
+  private async orderedDeckCards(deckRef: string, query: DeckCardQuery) {
+    const { studyRouteId, studyRouteSectionId, studyRouteSortId, sort, order = 'asc' } = query
+    let { cards } = await this.readDeckCardIndex(deckRef, query)
+    const orderingId = studyRouteId ?? studyRouteSortId
+    if (orderingId) {
+      const { index, view } = await this.deck(deckRef)
+      const { defaultRoute, others } = await this.deckRoutes(index, view.id)
+      const routes = [...(defaultRoute ? [defaultRoute] : []), ...others]
+      if (studyRouteId) {
+        const section = studyRouteSectionId === UNSECTIONED ? null : studyRouteSectionId
+        const items = routes.find((route) => route.id === studyRouteId)?.items ?? []
+        const shown = new Set(
+          items
+            .filter((item) => section === undefined || item.studyRouteSectionId === section)
+            .map((item) => item.cardId),
+        )
+        cards = cards.filter((card) => shown.has(card.id))
+      }
+      const ordering = routes.find((route) => route.id === orderingId)?.items ?? []
+      const places = new Map(ordering.map((item) => [item.cardId, item.sortOrder]))
+      const place = (card: DeckCardView) => places.get(card.id) ?? Infinity
+      cards.sort((a, b) => (place(a) < place(b) ? -1 : place(a) > place(b) ? 1 : 0))
+    }
+    if (sort) return sortCards(cards, sort, order)
+    return order === 'desc' ? cards.reverse() : cards
+  }
+
+  async readDeckThumbnails(deckRef: string, cardIds: string[]): Promise<(Thumbnail & { cardId: string })[]> {
+    const members = new Set((await this.deck(deckRef)).members.map((card) => card.id))
+    const thumbnails = await this.readCardThumbnails(cardIds.filter((id) => members.has(id)))
+    return [...thumbnails].map(([cardId, thumbnail]) => ({ cardId, ...thumbnail }))
+  }
+
+  /* ---- Programs ---- */
+
+  private async readProgram(programId: string): Promise<ProgramView> {
+    const [index, library] = await Promise.all([this.forProgram(programId).index(), this.index()])
+    const { program, onlineOnlyDeckIds, restoringDeckIds, decks } = index.snapshot as ProgramMaterials
+    if (!program) throw new Error('Программа недоступна на устройстве.')
+    const [cover, covers, pictures] = await Promise.all([
+      this.programCover(programId, program.coverCardId),
+      this.thumbnails(
+        'deck',
+        decks.map((deck) => deck.id),
+        programId,
+      ),
+      this.thumbnails('card', [...index.cards.keys()], programId),
+    ])
+    return {
+      program: { ...program.summary, thumbnail: cover ?? program.summary.thumbnail },
+      route: program.route,
+      onlineOnlyDeckIds,
+      restoringDeckIds,
+      decks: index.sources.map((deck) => {
+        const own = library.source(deck.id)?.capabilities
+        return {
+          ...deck,
+          coverThumbnail: covers.get(deck.id) ?? null,
+          capabilities: {
+            ...deck.capabilities,
+            editMetadata: own?.editMetadata ?? false,
+            delete: own?.delete ?? false,
+          },
+        }
+      }),
+      cardsByDeck: Object.fromEntries(
+        decks.map((deck): [string, CardView[]] => [
+          deck.id,
+          index.members(deck.id).map((card) => cardView(card, pictures.get(card.id) ?? null)),
+        ]),
+      ),
+    }
+  }
+
+  /* ---- Edits ---- */
+
+  /** A repeated call with the same operation, after a failure, makes the same deck. */
+  async createDeck(input: CreateDeckInput, operation: string = newOperationId()): Promise<DeckView> {
+    let ids = this.createdDecks.get(operation)
+    if (!ids) this.createdDecks.set(operation, (ids = { id: newEntityId(), lineId: newEntityId() }))
+    await this.mutate(
+      {
+        ...ids,
+        kind: 'deck',
+        action: 'create',
+        title: input.title,
+        description: input.description ?? null,
+        folderId: input.folder_id ?? null,
+        deckKind: input.kind ?? 'deck',
+        cardIds: input.card_ids ?? [],
+      },
+      operation,
+    )
+    this.createdDecks.delete(operation)
+    return (await this.deck(ids.id)).view
+  }
+
+  async updateDeck(deckRef: string, input: UpdateDeckInput): Promise<DeckView> {
+    const { view } = await this.deck(deckRef)
+    await this.mutate({
+      kind: 'deck',
+      action: 'update',
+      id: view.id,
+      title: input.title,
+      description: input.description,
+      // The native half moves a deck without a folder to the top of the library.
+      folderId: input.folder_id === undefined ? view.folderId : input.folder_id,
+      ...(view.kind === 'deck' && input.cover_card_id !== undefined && { coverCardId: input.cover_card_id }),
+    })
+    return this.getDeck(view.id)
+  }
+
+  /** Renames a tag in every card of the deck, or removes it when the title is null. */
+  async changeDeckTag(deckId: string, tag: string, title: string | null): Promise<void> {
+    await this.mutate({ kind: 'deck_tag', id: deckId, tag, title })
+  }
+
+  async deleteDeck(id: string): Promise<void> {
+    await this.mutate({ kind: 'deck', action: 'delete', id })
+  }
+
+  private async editableSelection(id: string) {
+    const index = await this.index()
+    const deck = index.decks.get(id)
+    if (deck?.kind !== 'selection' || deck.downloadOnly) throw new Error('Подборка недоступна.')
+    return { index, deck }
+  }
+
+  /** Stores what the learner chose; answers null when nothing is left and the selection is gone. */
+  async replaceSelectionCards(id: string, cardIds: string[]): Promise<DeckView | null> {
+    const { index, deck } = await this.editableSelection(id)
+    // Cards of a deck that is being refreshed are not shown for the moment, so the learner can't have removed them.
+    const hidden = deck.cardIds.filter((card) => !index.cards.has(card))
+    return this.saveMembership(id, [...cardIds, ...hidden])
+  }
+
+  async setSelectionMembership(id: string, cardId: string, include: boolean): Promise<DeckView | null> {
+    const { deck } = await this.editableSelection(id)
+    const others = deck.cardIds.filter((card) => card !== cardId)
+    return this.saveMembership(id, include ? [...others, cardId] : others)
+  }
+
+  private async saveMembership(id: string, cardIds: string[]): Promise<DeckView | null> {
+    const members = [...new Set(cardIds)]
+    if (!members.length) {
+      await this.deleteDeck(id)
+      return null
+    }
+    await this.mutate({ kind: 'deck', action: 'membership', id, cardIds: members })
+    return (await this.deck(id)).view
+  }
+
+  async listSelections(cardId: string): Promise<SelectionView[]> {
+    const index = await this.index()
+    return index.sources
+      .filter((deck) => deck.kind === 'selection' && index.decks.has(deck.id))
+      .map((deck) => ({ ...deck, containsCard: index.decks.get(deck.id)!.cardIds.includes(cardId) }))
+  }
+
+  async createFolder(title: string, parentId: string | null): Promise<FolderNode> {
+    const id = newEntityId()
+    await this.mutate({ kind: 'folder', action: 'create', id, title, parentId })
+    return {
+      id,
+      title,
+      parentId,
+      description: null,
+      color: null,
+      children: [],
+      libraryItemsCount: 0,
+      descendantLibraryItemsCount: 0,
+    }
+  }
+
+  async updateFolder(id: string, title: string, parentId: string | null): Promise<FolderRecord> {
+    await this.mutate({ kind: 'folder', action: 'update', id, title, parentId })
+    return { id, title, parentId }
+  }
+
+  async deleteFolder(id: string): Promise<void> {
+    await this.mutate({ kind: 'folder', action: 'delete', id })
+  }
+
+  async saveRoute(deckId: string, input: RouteInput, existing?: StudyRoute): Promise<void> {
+    const members = (await this.index()).members(deckId)
+    await this.mutate({
+      kind: 'route',
+      action: existing ? 'update' : 'create',
+      id: existing?.id ?? newEntityId(),
+      deckId,
+      structure: routeStructure(input, members, existing),
+    })
+  }
+
+  async deleteRoute(id: string): Promise<void> {
+    await this.mutate({ kind: 'route', action: 'delete', id })
+  }
+
+  async rebuildSearch(): Promise<void> {
+    await this.send({ type: 'rebuild_search' })
+    this.invalidate()
+  }
+
+  /* ---- The snapshot, and what every command goes through ---- */
+
+  private index(force = false): Promise<LibraryIndex> {
+    const { programId, canWrite } = this.options
+    return this.snapshots.read(
+      this.identityKey,
+      async () => {
+        const rights = { canWrite: canWrite(), installation: !this.isAccount, programId }
+        const snapshot = programId
+          ? readProgramMaterials(
+              await this.send({ type: 'downloads', request: { type: 'program_materials', id: programId } }),
+            )
+          : readSnapshot(await this.send({ type: 'snapshot' }))
+        return markRaw(new LibraryIndex(snapshot, rights))
+      },
+      force,
+    )
+  }
+
+  private applySnapshot(index: LibraryIndex) {
+    this.pendingNow.value = this.isAccount ? index.snapshot.pendingOperations : 0
+    const counts = index.folderDeckCounts()
+    const { folders } = index.snapshot
+    const key = JSON.stringify(folders.map(({ id, title, parentId }) => [id, title, parentId, counts.get(id)]))
+    if (key === this.folderKey) return
+    this.folderKey = key
+    this.foldersNow.value = folderTree(folders, counts)
+  }
+
+  private invalidate(change?: CardChange | ThumbnailsChange, origin?: LocalLibraryAdapter) {
+    if (change?.type !== 'thumbnails') this.snapshots.invalidate()
+    this.materialPages.invalidate()
+    const revision = this.revisionNow.value + 1
+    this.changeNow.value = change && { ...change, revision }
+    this.revisionNow.value = revision
+    for (const adapter of this.programAdapters.values()) if (adapter !== origin) adapter.invalidate(change)
+  }
+
+  private async mutate(
+    change: Raw,
+    operation: string = newOperationId(),
+    derive?: (answer: Raw) => CardChange | undefined,
+  ): Promise<Raw> {
+    const { programId } = this.options
+    const answer = await this.send({
+      type: 'mutate',
+      operation,
+      change: programId ? { ...change, programParticipationId: programId } : change,
+    })
+    const derived = derive?.(answer)
+    this.invalidate(derived)
+    if (derived) void this.refreshPendingOperations()
+    else void this.index().catch(() => undefined)
+    void this.announceEdit()
+    return answer
+  }
+
+  /** The edit is stored: what follows from it must not make it look like a failure. */
+  private async announceEdit() {
+    try {
+      await this.options.afterMutate?.()
+    } catch {
+      // Its owner shows its own failures.
+    }
+  }
+
+  private async refreshPendingOperations() {
+    const revision = this.revisionNow.value
+    try {
+      const { pending } = await this.send<{ pending: number }>({ type: 'sync', request: { type: 'state' } })
+      if (this.revisionNow.value === revision) this.pendingNow.value = pending
+    } catch {
+      // Only a number beside the synchronisation button: the next snapshot brings it.
+    }
+  }
+
+  private async thumbnails(kind: 'card' | 'deck', ids: string[], program = this.options.programId) {
+    const found = new Map<string, Thumbnail>()
+    const wanted = [...new Set(ids)]
+    for (let start = 0; start < wanted.length; start += THUMBNAIL_BATCH) {
+      const answer = await this.send<Record<string, Thumbnail>>({
+        type: 'thumbnails',
+        request: { type: 'read_batch', kind, program, ids: wanted.slice(start, start + THUMBNAIL_BATCH) },
+      })
+      for (const [id, thumbnail] of Object.entries(answer)) found.set(id, thumbnail)
+    }
+    return found
+  }
+
+  private async send<Answer = Raw>(command: Raw): Promise<Answer> {
+    const { identity, isActive, send } = this.options
+    if (!isActive()) throw new Error('Локальный профиль недоступен.')
+    let answer: unknown
+    try {
+      answer = await send(identity, command)
+    } catch (error) {
+      const message = (error as { message?: unknown } | null)?.message
+      throw typeof message === 'string' ? new Error(message, { cause: error }) : error
+    }
+    if (!isActive()) throw new Error('Локальный профиль изменился.')
+    return answer as Answer
+  }
+}
+
+function sortCards<Card extends { id: string; title: string; createdAt: number | string }>(
+  cards: Card[],
+  sort: CardQuery['sort'],
+  order: 'asc' | 'desc',
+) {
+  const compare =
+    sort === 'title'
+      ? (a: Card, b: Card) => compareRussian(a.title, b.title)
+      : (a: Card, b: Card) =>
+          typeof a.createdAt === 'number'
+            ? a.createdAt - (b.createdAt as number)
+            : compareText(a.createdAt, b.createdAt as string)
+  return sortItems(cards, order, compare, (card) => card.id)
+}
+
+async function inParallel<Item, Result>(items: Item[], width: number, work: (item: Item) => Promise<Result>) {
+  const results: Result[] = []
+  let next = 0
+  const worker = async () => {
+    while (next < items.length) {
+      const position = next++
+      results[position] = await work(items[position]!)
+    }
+  }
+  await Promise.all(Array.from({ length: Math.min(width, items.length) }, worker))
+  return results
+}

@@ -1,0 +1,95 @@
+/** Reads the native half's library answers. Flags that passed through SQLite come as 0 and 1: settled here, once. */
+
+import { normalizeDeck, normalizeProgram } from '@/library/serverRecords'
+import type {
+  CardRecord,
+  CardView,
+  DeckRecord,
+  LibrarySnapshot,
+  ProgramMaterials,
+  ProgramRecord,
+  RouteRecord,
+  RouteStructure,
+  Thumbnail,
+} from './localLibraryTypes'
+
+export type Raw = Record<string, any>
+
+const list = (value: unknown): Raw[] => (Array.isArray(value) ? value : [])
+
+// A library has thousands of cards, and the answer belongs to us: the records are completed in place.
+export function readCard(raw: Raw): CardRecord {
+  raw.downloadOnly = Boolean(raw.downloadOnly)
+  raw.tags ??= []
+  raw.recallItemsCount ??= 0
+  raw.quizzesCount ??= 0
+  raw.selectionsCount ??= 0
+  raw.orientation ??= 'landscape'
+  raw.sortOrder ??= null
+  raw.archiveMatchId ??= null
+  return raw as CardRecord
+}
+
+function readDeck(raw: Raw): DeckRecord {
+  raw.downloadOnly = Boolean(raw.downloadOnly)
+  raw.installerDeck = Boolean(raw.installerDeck)
+  raw.cardIds ??= []
+  return raw as DeckRecord
+}
+
+export function readRoute(raw: Raw): RouteRecord {
+  const structure = (raw.structure ?? {}) as RouteStructure
+  return {
+    id: raw.id,
+    deckId: raw.deckId,
+    revision: raw.revision ?? 0,
+    isDefault: Boolean(raw.isDefault),
+    structure: { ...structure, sections: structure.sections ?? [] },
+  }
+}
+
+export const readProgram = (raw: Raw): ProgramRecord => ({
+  summary: normalizeProgram(raw.summary),
+  coverCardId: raw.coverCardId ?? null,
+})
+
+export function readSnapshot(answer: unknown): LibrarySnapshot {
+  const raw = answer as Raw
+  return {
+    revision: raw.revision ?? 0,
+    pendingOperations: raw.pendingOperations ?? 0,
+    decks: list(raw.decks).map(readDeck),
+    cards: list(raw.cards).map(readCard),
+    folders: list(raw.folders).map(({ id, parentId, title }) => ({ id, parentId: parentId ?? null, title })),
+    routes: list(raw.routes).map(readRoute),
+    catalog: list(raw.catalog).map(normalizeDeck),
+    programs: list(raw.programs).map(readProgram),
+  }
+}
+
+export function readProgramMaterials(answer: unknown): ProgramMaterials {
+  const raw = answer as Raw
+  return {
+    ...readSnapshot(raw),
+    program: raw.program
+      ? {
+          ...readProgram(raw.program),
+          notesDeckId: raw.program.bindings?.notesDeckId ?? null,
+          route: raw.program.route ?? null,
+        }
+      : null,
+    learningDecks: raw.learningDecks ?? [],
+    onlineOnlyDeckIds: raw.onlineOnlyDeckIds ?? [],
+    restoringDeckIds: raw.restoringDeckIds ?? [],
+  }
+}
+
+export const isoTime = (seconds: number) => new Date(seconds * 1000).toISOString()
+
+export const cardView = (card: CardRecord, thumbnail: Thumbnail | null = null): CardView => ({
+  ...card,
+  createdAt: isoTime(card.createdAt),
+  archiveKey: card.cardKey,
+  tagsCount: card.tags.length,
+  thumbnail,
+})

@@ -1,0 +1,30 @@
+const collator = new Intl.Collator('ru')
+const numbers = new Intl.NumberFormat('ru-RU')
+const plurals = new Intl.PluralRules('ru')
+
+export const compareRussian = collator.compare
+
+/** The form in which titles, tags and searches are compared. */
+export const normalizeText = (text: string) => collapseSpaces(text).toLowerCase()
+
+export const collapseSpaces = (text: string) => text.trim().replace(/\s+/gu, ' ')
+
+export const formatCount = (count: number) => numbers.format(count)
+
+export type Forms = readonly [one: string, few: string, many: string]
+
+export function pluralForm(count: number, [one, few, many]: Forms) {
+  const rule = plurals.select(count)
+  return rule === 'one' ? one : rule === 'few' ? few : many
+}
+
+/** "3 карточки" */
+export const countOf = (count: number, forms: Forms) => `${formatCount(count)} ${pluralForm(count, forms)}`
+
+export const CARD_FORMS: Forms = ['карточка', 'карточки', 'карточек']
+export const TAG_FORMS: Forms = ['тег', 'тега', 'тегов']
+export const QUESTION_FORMS: Forms = ['вопрос', 'вопроса', 'вопросов']
+export const QUIZ_FORMS: Forms = ['тест', 'теста', 'тестов']
+
+/** Shorter searches find half the library and are not worth sending. */
+export const isSearchable = (text: string) => (text.match(/[\p{L}\p{N}]/gu)?.length ?? 0) >= 3
