@@ -1,0 +1,74 @@
+#include "files/staged_file.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "library/identifier.h"
+
+namespace files {
+namespace {
+
+std::unexpected<library::LibraryError> failed() {
+    return std::unexpected(library::LibraryError::file(errno));
+}
+
+}  // namespace
+
+Descriptor::~Descriptor() {
+    if (number_ >= 0) ::close(number_);
+}
+
+Descriptor Descriptor::open(const std::filesystem::path& path, int flags, unsigned mode) {
+    int number = -1;
+    do {
+        number = ::open(path.c_str(), flags | O_CLOEXEC, mode);
+    } while (number < 0 && errno == EINTR);
+    return Descriptor(number);
+}
+
+bool Descriptor::write_all(std::string_view bytes) const {
+    while (!bytes.empty()) {
+        const ssize_t written = ::write(number_, bytes.data(), bytes.size());
+        if (written < 0 && errno != EINTR) return false;
+        if (written > 0) bytes.remove_prefix(static_cast<std::size_t>(written));
+    }
+    return true;
+}
+
+library::Result<void> sync_directory(const std::filesystem::path& directory) {
+    const Descriptor opened = Descriptor::open(directory, O_RDONLY | O_DIRECTORY);
+    if (!opened || ::fsync(opened.number()) != 0) return failed();
+    return {};
+}
+
+library::Result<StagedFile> StagedFile::create(const std::filesystem::path& directory) {
+    std::filesystem::path path = directory / (".sorvela-" + library::new_operation_id() + ".stage");
+    const Descriptor created = Descriptor::open(path, O_WRONLY | O_CREAT | O_EXCL, 0600);
+    if (!created) return failed();
+    return StagedFile(std::move(path));
+}
+
+StagedFile::~StagedFile() {
+    if (!path_.empty()) ::unlink(path_.c_str());
+}
+
+library::Result<void> StagedFile::write(std::string_view bytes) const {
+    const Descriptor file = Descriptor::open(path_, O_WRONLY | O_TRUNC);
+    if (!file || !file.write_all(bytes)) return failed();
+    return {};
+}
+
+library::Result<void> StagedFile::commit(const std::filesystem::path& target) {
+    if (!target.has_parent_path()) return std::unexpected(library::LibraryError::Storage);
+    {
+        const Descriptor file = Descriptor::open(path_, O_RDONLY);
+        if (!file || ::fsync(file.number()) != 0) return failed();
+    }
+    if (::rename(path_.c_str(), target.c_str()) != 0) return failed();
+    path_.clear();
+    return sync_directory(target.parent_path());
+}
+
+}  // namespace files
