@@ -1,0 +1,28 @@
+// Drives the real application from a small script, on a profile of its own:
+//
+//   scripts/drive screen.png                    starts it and writes what the window shows
+//   scripts/drive steps.ts [screen.png]         runs `export default async (app: App) => { … }` first
+//   DATA=/tmp/profile scripts/drive steps.ts    keeps the profile for the next time
+import { resolve } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
+import { runnerImport } from 'vite'
+
+const steps = process.argv.slice(2).find(name => name.endsWith('.ts'))
+const screen = process.argv.slice(2).find(name => name.endsWith('.png'))
+const load = async path => (await runnerImport(resolve(path), { configFile: false, logLevel: 'error' })).module
+
+process.env.SORVELA_VERBOSE ??= '1' // the page's console appears here
+const { App } = await load(new URL('driver.ts', import.meta.url).pathname)
+const app = await App.start({ data: process.env.DATA && resolve(process.env.DATA) })
+try {
+  await app.until(() => document.readyState === 'complete' && document.body.innerText.trim() !== '')
+  if (steps) await (await load(steps)).default(app)
+  await setTimeout(300) // transitions
+  if (screen) await app.screenshot(screen)
+} catch (error) {
+  console.error(error)
+  if (screen) await app.screenshot(screen).catch(() => {})
+  process.exitCode = 1
+} finally {
+  await app.close()
+}

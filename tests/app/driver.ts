@@ -1,0 +1,340 @@
+// Starts the real application on a display, a message bus and a data directory of its own, and drives its page.
+import { execFileSync, spawn, type ChildProcess } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+
+const element = 'element-6066-11e4-a52e-4f735466cecf'
+const sleep = (ms: number) => new Promise(done => setTimeout(done, ms))
+
+/** Special keys for `keys()`: app.keys(Key.Control + 'a') holds Control until the end of the call. */
+export const Key = {
+  Backspace: '\uE003',
+  Tab: '\uE004',
+  Enter: '\uE007',
+  Shift: '\uE008',
+  Control: '\uE009',
+  Alt: '\uE00A',
+  Escape: '\uE00C',
+  PageUp: '\uE00E',
+  PageDown: '\uE00F',
+  End: '\uE010',
+  Home: '\uE011',
+  Left: '\uE012',
+  Up: '\uE013',
+  Right: '\uE014',
+  Down: '\uE015',
+  Delete: '\uE017',
+}
+
+export interface AppOptions {
+  /** Keep it to start again on the same profile; by default a new empty one. */
+  data?: string
+  args?: string[]
+  env?: Record<string, string>
+  /** The executable; by default the driven build of this folder. */
+  binary?: string
+  display?: { width: number; height: number }
+}
+
+/** First line that a child writes to standard output. */
+function firstLine(child: ChildProcess, what: string) {
+  return new Promise<string>((done, failed) => {
+    let text = ''
+    child.stdout!.on('data', chunk => {
+      text += chunk
+      if (text.includes('\n')) done(text.slice(0, text.indexOf('\n')).trim())
+    })
+    child.once('exit', code => failed(new Error(`${what} ended with ${code}`)))
+    child.once('error', failed)
+  })
+}
+
+const freePort = () =>
+  new Promise<number>(done => {
+    const server = createServer().listen(0, '127.0.0.1', () => {
+      const { port } = server.address() as { port: number }
+      server.close(() => done(port))
+    })
+  })
+
+/** A display and the two message buses, without anything of the developer's own desktop. */
+export class Desk {
+  private constructor(
+    readonly env: Record<string, string>,
+    private readonly children: ChildProcess[],
+  ) {}
+
+  static async open({ width, height } = { width: 1280, height: 960 }) {
+    const piped = { stdio: ['ignore', 'pipe', 'ignore'] as ['ignore', 'pipe', 'ignore'] }
+    const screen = ['-displayfd', '1', '-screen', '0', `${width}x${height}x24`, '-nolisten', 'tcp']
+    const bus = ['--session', '--nofork', '--nopidfile', '--print-address=1']
+    const children = [
+      spawn('Xvfb', screen, piped),
+      spawn('dbus-daemon', bus, piped),
+      spawn('dbus-daemon', bus, piped),
+    ] as ChildProcess[]
+    const [display, session, system] = await Promise.all([
+      firstLine(children[0]!, 'Xvfb'),
+      firstLine(children[1]!, 'dbus-daemon'),
+      firstLine(children[2]!, 'dbus-daemon'),
+    ])
+    const env = {
+      DISPLAY: `:${display}`,
+      GDK_BACKEND: 'x11',
+      DBUS_SESSION_BUS_ADDRESS: session!,
+      DBUS_SYSTEM_BUS_ADDRESS: system!,
+      NO_AT_BRIDGE: '1',
+      GTK_A11Y: 'none',
+      LANG: 'C.UTF-8',
+      TZ: process.env.TZ ?? 'Europe/Moscow',
+    }
+    return new Desk(env, children)
+  }
+
+  close() {
+    for (const child of this.children) child.kill()
+  }
+}
+
+export class App {
+  private driver?: ChildProcess
+  private address = ''
+  private session = ''
+
+  private constructor(
+    readonly desk: Desk,
+    readonly data: string,
+    private readonly options: AppOptions,
+    private readonly temporary: boolean,
+  ) {}
+
+  static async start(options: AppOptions = {}) {
+    const data = options.data ?? mkdtempSync(join(tmpdir(), 'sorvela-'))
+    const app = new App(await Desk.open(options.display), data, options, !options.data)
+    try {
+      await app.launch(options.args ?? [])
+    } catch (error) {
+      await app.close()
+      throw error
+    }
+    return app
+  }
+
+  /** The profile: database, log and the rest. */
+  get profile() {
+    return join(this.data, 'ru.sorvela.desktop')
+  }
+
+  get env(): Record<string, string> {
+    return { ...(process.env as Record<string, string>), ...this.desk.env, XDG_DATA_HOME: this.data, ...this.options.env }
+  }
+
+  get binary() {
+    return resolve(this.options.binary ?? process.env.SORVELA_BINARY ?? 'build/sorvela_driven')
+  }
+
+  private async launch(args: string[]) {
+    mkdirSync(this.data, { recursive: true })
+    const port = await freePort()
+    this.address = `http://127.0.0.1:${port}`
+    const output = process.env.SORVELA_VERBOSE ? 'inherit' : 'ignore'
+    this.driver = spawn('WebKitWebDriver', [`--port=${port}`], { env: this.env, stdio: ['ignore', output, output] })
+    const browser = { binary: this.binary, args }
+    const capabilities = { alwaysMatch: { 'webkitgtk:browserOptions': browser } }
+    for (let attempt = 0; ; ++attempt) {
+      try {
+        this.session = ((await this.request('POST', '/session', { capabilities })) as { sessionId: string }).sessionId
+        break
+      } catch (error) {
+        if (attempt === 50 || !(error instanceof TypeError)) throw error // a TypeError: nobody listens yet
+        await sleep(50)
+      }
+    }
+    await this.request('POST', `/session/${this.session}/timeouts`, { script: 30_000 })
+  }
+
+  private async request(method: string, path: string, body?: unknown): Promise<unknown> {
+    const response = await fetch(this.address + path, {
+      method,
+      body: body === undefined ? undefined : JSON.stringify(body),
+    })
+    const { value } = (await response.json()) as { value: { error?: string; message?: string } | null }
+    if (!response.ok) throw new Error(`${value?.error}: ${value?.message}`)
+    return value
+  }
+
+  private call(method: string, path: string, body?: unknown) {
+    return this.request(method, `/session/${this.session}${path}`, body)
+  }
+
+  /** Runs a function in the page; it may be async. It sees its arguments only, nothing of the test. */
+  async eval<Args extends unknown[], T>(work: (...args: Args) => T, ...args: Args): Promise<Awaited<T>> {
+    const script = `const done = arguments[arguments.length - 1], args = Array.from(arguments).slice(0, -1)
+      Promise.resolve().then(() => (${work})(...args)).then(
+        ok => done({ ok }), error => done({ error: error instanceof Error ? error.stack || error.message : error }))`
+    const answer = (await this.call('POST', '/execute/async', { script, args })) as { ok?: Awaited<T>; error?: unknown }
+    if (answer.error !== undefined) throw answer.error
+    return answer.ok as Awaited<T>
+  }
+
+  /** Calls a native command as the page would; rejects with the command's own error value. */
+  invoke<T = unknown>(command: string, args: Record<string, unknown> = {}): Promise<T> {
+    type Shell = { sorvela: { invoke(command: string, args: object): Promise<unknown> } }
+    return this.eval((c, a) => (window as unknown as Shell).sorvela.invoke(c, a), command, args) as Promise<T>
+  }
+
+  /** Waits until the function answers something true in the page, and gives that. */
+  async until<Args extends unknown[], T>(work: (...args: Args) => T, ...args: Args): Promise<Awaited<T>> {
+    const end = Date.now() + 15_000
+    for (;;) {
+      const value = await this.eval(work, ...args)
+      if (value) return value
+      if (Date.now() > end) throw new Error(`waited in vain for ${work} ${JSON.stringify(args)}\n${await this.text()}`)
+      await sleep(40)
+    }
+  }
+
+  /**
+   * Waits for a visible element and answers its handle. A target is a CSS selector, or "text=Создать": the innermost
+   * element, button or field with exactly this text, label or placeholder.
+   */
+  async find(target: string): Promise<{ id: string }> {
+    const found = await this.until(wanted => {
+      const visible = (node: Element) => {
+        const box = node.getBoundingClientRect()
+        return box.width > 0 && box.height > 0 && getComputedStyle(node).visibility !== 'hidden'
+      }
+      const all = (selector: string) => [...document.querySelectorAll(selector)].filter(visible)
+      if (!wanted.startsWith('text=')) return all(wanted)[0]
+      const text = wanted.slice(5)
+      const named = (node: Element) =>
+        [node.textContent?.trim(), node.getAttribute('aria-label'), node.getAttribute('placeholder'), node.getAttribute('title')].includes(text)
+      return all('button, a, [role], input, textarea, label').find(named) ?? all('body *').filter(named).at(-1)
+    }, target)
+    return { id: (found as unknown as Record<string, string>)[element]! }
+  }
+
+  async click(target: string) {
+    const { id } = await this.find(target)
+    await this.call('POST', `/element/${id}/click`, {})
+  }
+
+  /** Clicks with the given button at a point inside the target, as a hand with a mouse does. */
+  async mouse(target: string, { button = 0, clicks = 1, dx = 0, dy = 0 } = {}) {
+    const { id } = await this.find(target)
+    const press = [{ type: 'pointerDown', button }, { type: 'pointerUp', button }]
+    const move = { type: 'pointerMove', duration: 0, x: dx, y: dy, origin: { [element]: id } }
+    const actions = [move, ...Array.from({ length: clicks }, () => press).flat()]
+    const pointer = { type: 'pointer', id: 'mouse', parameters: { pointerType: 'mouse' }, actions }
+    await this.call('POST', '/actions', { actions: [pointer] })
+  }
+
+  /** Types into a field, after what it holds. */
+  async type(target: string, text: string) {
+    const { id } = await this.find(target)
+    await this.call('POST', `/element/${id}/value`, { text })
+  }
+
+  /** Presses keys wherever the focus is. */
+  async keys(text: string) {
+    const held: string[] = []
+    const actions = [...text].flatMap(value => {
+      const modifier = [Key.Shift, Key.Control, Key.Alt].includes(value)
+      if (modifier) held.push(value)
+      return modifier ? [{ type: 'keyDown', value }] : [{ type: 'keyDown', value }, { type: 'keyUp', value }]
+    })
+    actions.push(...held.reverse().map(value => ({ type: 'keyUp', value })))
+    await this.call('POST', '/actions', { actions: [{ type: 'key', id: 'keyboard', actions }] })
+  }
+
+  text(target = 'body'): Promise<string> {
+    return this.eval(selector => (document.querySelector(selector) as HTMLElement | null)?.innerText ?? '', target)
+  }
+
+  async screenshot(path: string) {
+    writeFileSync(path, Buffer.from((await this.call('GET', '/screenshot')) as string, 'base64'))
+  }
+
+  async resize(width: number, height: number) {
+    await this.call('POST', '/window/rect', { width, height })
+  }
+
+  /** The labels of the open windows' pages, and a way to drive another one. */
+  async windows() {
+    return (await this.call('GET', '/window/handles')) as string[]
+  }
+  async use(handle: string) {
+    await this.call('POST', '/window', { handle })
+  }
+
+  /** The application's process, while it runs. */
+  get pid(): number | undefined {
+    try {
+      const pid = this.driver!.pid!
+      const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ')
+      return Number(children[0]) || undefined
+    } catch {
+      return undefined
+    }
+  }
+
+  /** Waits for the application to end by itself. */
+  async ended() {
+    const pid = this.pid
+    for (let i = 0; i < 750 && pid; ++i) {
+      const state = /\) (\w)/.exec(readProcess(pid))?.[1]
+      if (!state || state === 'Z') return
+      await sleep(20)
+    }
+    if (pid) throw new Error('the application is still running')
+  }
+
+  /** Ends the application at once, as a power cut would. */
+  async kill() {
+    const pid = this.pid
+    if (pid) {
+      process.kill(pid, 'SIGKILL')
+      await this.ended()
+    }
+    this.driver?.kill()
+    this.driver = undefined
+  }
+
+  /** Kills it unless it has ended, and starts it on the same profile. */
+  async restart(args: string[] = []) {
+    await this.kill()
+    await this.launch(args)
+  }
+
+  /** Starts the application a second time beside this one; answers its exit status and standard error. */
+  second(args: string[] = []) {
+    return new Promise<{ status: number | null; stderr: string }>(done => {
+      const child = spawn(this.binary, args, { env: this.env, stdio: ['ignore', 'ignore', 'pipe'] })
+      let stderr = ''
+      child.stderr.on('data', chunk => (stderr += chunk))
+      child.once('exit', status => done({ status, stderr }))
+    })
+  }
+
+  /** The first column of a query on the stored database. */
+  sql(query: string): string[] {
+    const out = execFileSync('sqlite3', [join(this.profile, 'session.sqlite3'), query], { encoding: 'utf8' })
+    return out.split('\n').filter(Boolean)
+  }
+
+  async close() {
+    await this.kill()
+    this.desk.close()
+    if (this.temporary) rmSync(this.data, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 })
+  }
+}
+
+function readProcess(pid: number) {
+  try {
+    return readFileSync(`/proc/${pid}/stat`, 'utf8')
+  } catch {
+    return ''
+  }
+}
