@@ -15,21 +15,31 @@ bool valid_id(std::string_view text) {
     });
 }
 
-bool valid_operation_id(std::string_view text) {
-    const auto hexadecimal = [](char c) { return g_ascii_isxdigit(c) != 0; };
-    if (text.size() == 32) return std::ranges::all_of(text, hexadecimal);
+std::optional<std::string> canonical_uuid(std::string_view text) {
     if (text.size() == 38 && text.front() == '{' && text.back() == '}') {
         text = text.substr(1, 36);
     } else if (text.starts_with("urn:uuid:")) {
         text.remove_prefix(9);
+        if (text.size() != 36) return std::nullopt;
     }
-    if (text.size() != 36) return false;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const bool hyphen = i == 8 || i == 13 || i == 18 || i == 23;
-        if (hyphen ? text[i] != '-' : !hexadecimal(text[i])) return false;
+    const bool hyphenated = text.size() == 36;
+    if (!hyphenated && text.size() != 32) return std::nullopt;
+    std::string uuid;
+    uuid.reserve(36);
+    for (const char c : text) {
+        const bool hyphen_due = uuid.size() == 8 || uuid.size() == 13 || uuid.size() == 18 || uuid.size() == 23;
+        if (hyphen_due) uuid += '-';
+        if (hyphen_due && hyphenated) {
+            if (c != '-') return std::nullopt;
+            continue;
+        }
+        if (!g_ascii_isxdigit(c)) return std::nullopt;
+        uuid += g_ascii_tolower(c);
     }
-    return true;
+    return uuid;
 }
+
+bool valid_operation_id(std::string_view text) { return canonical_uuid(text).has_value(); }
 
 std::string new_operation_id() {
     const std::unique_ptr<char, decltype(&g_free)> text(g_uuid_string_random(), g_free);

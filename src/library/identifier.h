@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -9,7 +10,10 @@ namespace library {
 // character). Nothing is normalised: the text is stored and compared as sent.
 bool valid_id(std::string_view text);
 
-// The id of a queued operation: a UUID in any of its standard text forms, any version and letter case.
+// A UUID of any version in any of its standard text forms, as lower-case hyphenated text. None: it is no UUID.
+std::optional<std::string> canonical_uuid(std::string_view text);
+
+// The id of a queued operation: a UUID in any of its standard text forms.
 bool valid_operation_id(std::string_view text);
 // A random one, lower-case and hyphenated.
 std::string new_operation_id();

@@ -1,0 +1,97 @@
+#include "library/command.h"
+
+#include <algorithm>
+
+#include "library/identifier.h"
+
+namespace library {
+
+namespace {
+
+Json id_or_null(std::string_view id) { return valid_id(id) ? Json(id) : Json(); }
+
+// Logs hold words of the program, never text that a user or a server wrote.
+Json word_or_null(std::string_view text) {
+    const bool word = !text.empty() && text.size() <= 64 && std::ranges::all_of(text, [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_';
+    });
+    return word ? Json(text) : Json();
+}
+
+std::optional<Command::Diagnostic> download_diagnostic(const Json& request) {
+    const std::string_view type = request["type"].text();
+    const Json id = id_or_null(request["id"].text());
+    if (type == "program_materials") return {{"program_materials_read", {{"program_id", id}}}};
+    if (type == "program_card") {
+        return {{"program_card_read", {{"program_id", id}, {"card_id", id_or_null(request["card"].text())}}}};
+    }
+    if (type == "stage") return {{"download_stage", {{"material_id", id}, {"offset", request["after"]}}}};
+    if (type == "activate") return {{"download_activate", {{"material_id", id}}, true}};
+    if (type == "record_verification") return {{"download_verified", {{"material_id", id}}}};
+    if (type == "transition") {
+        return {{"download_transition", {{"material_id", id}, {"state", word_or_null(request["state"].text())}}, true}};
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+decode::Result<Command> Command::decode(const Json& value) {
+    using decode::field, decode::record, decode::variant;
+    static const std::vector<decode::Variant<Command>> commands = {
+        variant<Command>("sync", record("struct variant Command::Sync", field("request", &Sync::request))),
+        variant<Command>("downloads",
+                         record("struct variant Command::Downloads", field("request", &Downloads::request))),
+        variant<Command>("learning", record("struct variant Command::Learning", field("request", &Learning::request))),
+        variant<Command>("program", record("struct variant Command::Program", field("request", &Program::request))),
+        variant<Command>("review", record("struct variant Command::Review", field("request", &Review::request))),
+        variant<Command>("thumbnails",
+                         record("struct variant Command::Thumbnails", field("request", &Thumbnails::request))),
+        variant<Command, Snapshot>("snapshot"),
+        variant<Command>("exclude_installer_deck", record("struct variant Command::ExcludeInstallerDeck",
+                                                          field("id", &ExcludeInstallerDeck::id))),
+        variant<Command>("card", record("struct variant Command::Card", field("id", &Card::id))),
+        variant<Command>("search", record("struct variant Command::Search", field("query", &Search::query),
+                                          field("deck", &Search::deck), field("tag", &Search::tag),
+                                          field("exclude", &Search::exclude), field("picker", &Search::picker))),
+        variant<Command, RebuildSearch>("rebuild_search"),
+        variant<Command>("save_draft", record("struct variant Command::SaveDraft", field("id", &SaveDraft::id),
+                                              field("creating", &SaveDraft::creating),
+                                              field("document", &SaveDraft::document))),
+        variant<Command>("read_draft", record("struct variant Command::ReadDraft", field("id", &ReadDraft::id),
+                                              field("creating", &ReadDraft::creating))),
+        variant<Command>("discard_draft", record("struct variant Command::DiscardDraft", field("id", &DiscardDraft::id),
+                                                 field("creating", &DiscardDraft::creating))),
+        variant<Command>("mutate", record("struct variant Command::Mutate", field("operation", &Mutate::operation),
+                                          field("change", &Mutate::change))),
+    };
+    return decode::tagged(value, commands);
+}
+
+bool Command::allowed_on_installation() const {
+    if (std::holds_alternative<Sync>(request) || std::holds_alternative<Downloads>(request) ||
+        std::holds_alternative<Program>(request)) {
+        return false;
+    }
+    if (const auto* learning = std::get_if<Learning>(&request)) {
+        // Records of a server that has never heard of this profile.
+        return !std::holds_alternative<learning::PendingDecks>(learning->request.request) &&
+               !std::holds_alternative<learning::BootstrapState>(learning->request.request) &&
+               !std::holds_alternative<learning::ResetBootstrap>(learning->request.request) &&
+               !std::holds_alternative<learning::Stage>(learning->request.request);
+    }
+    if (const auto* mutate = std::get_if<Mutate>(&request)) return mutate->change["kind"].text() != "route";
+    return true;
+}
+
+std::optional<Command::Diagnostic> Command::diagnostic() const {
+    if (const auto* downloads = std::get_if<Downloads>(&request)) return download_diagnostic(downloads->request);
+    if (const auto* learning = std::get_if<Learning>(&request)) {
+        if (const auto* stage = std::get_if<learning::Stage>(&learning->request.request)) {
+            return {{"learning_snapshot_stage", {{"deck_id", id_or_null(stage->id)}, {"offset", stage->after}}}};
+        }
+    }
+    return std::nullopt;
+}
+
+}  // namespace library

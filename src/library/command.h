@@ -1,0 +1,85 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "base/decode.h"
+#include "base/json.h"
+#include "library/learning.h"
+#include "library/review.h"
+#include "library/search.h"
+#include "library/thumbnails.h"
+
+namespace library {
+
+// What a `local_library` call of the interface asks for. Decoding checks form and types; whoever serves the command
+// checks the meaning.
+struct Command {
+    // Families that need the account: kept as sent until their own requests are read.
+    struct Sync {
+        Json request;
+    };
+    struct Downloads {
+        Json request;
+    };
+    struct Program {
+        Json request;
+    };
+    struct Learning {
+        learning::Command request;
+    };
+    struct Review {
+        review::Command request;
+    };
+    struct Thumbnails {
+        thumbnails::Command request;
+    };
+    struct Snapshot {};
+    struct ExcludeInstallerDeck {
+        std::string id;
+    };
+    struct Card {
+        std::string id;
+    };
+    using Search = SearchRequest;
+    struct RebuildSearch {};
+    // A draft belongs to the card being edited, or to the deck in which a card is being created.
+    struct SaveDraft {
+        std::string id;
+        bool creating = false;
+        Json document;
+    };
+    struct ReadDraft {
+        std::string id;
+        bool creating = false;
+    };
+    struct DiscardDraft {
+        std::string id;
+        bool creating = false;
+    };
+    struct Mutate {
+        std::string operation;
+        Json change;
+    };
+
+    std::variant<Sync, Downloads, Learning, Program, Review, Thumbnails, Snapshot, ExcludeInstallerDeck, Card, Search,
+                 RebuildSearch, SaveDraft, ReadDraft, DiscardDraft, Mutate>
+        request;
+
+    static decode::Result<Command> decode(const Json& value);
+
+    // Whether the library used without an account serves it.
+    bool allowed_on_installation() const;
+
+    // The line this command leaves in the diagnostics log, if it is worth one.
+    struct Diagnostic {
+        std::string_view label;
+        Json details;
+        bool record_success = false;  // else only failures are recorded
+    };
+    std::optional<Diagnostic> diagnostic() const;
+};
+
+}  // namespace library

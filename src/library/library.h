@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "base/sqlite.h"
+#include "library/command.h"
+#include "library/context.h"
+#include "library/edits.h"
+#include "library/error.h"
+
+namespace library {
+
+// The material on this device. One handle serves every workspace of the database: the tables are told apart by scope
+// (a row of `local_workspaces`), the image files are shared. It owns no connection; each call is lent the store's.
+class Library {
+public:
+    // Creates the image directory if needed, removes what an interrupted command left there and checks that
+    // downloaded material is complete.
+    [[nodiscard]] static Result<Library> open(sql::Connection& connection,
+                                              const std::filesystem::path& data_directory);
+
+    // One command of the interface, outside any transaction.
+    [[nodiscard]] Result<Json> run(sql::Connection& connection, const Context& context, Command command);
+
+    // The scope of a workspace, whose row is created if there is none. For writers only: readers take a missing row
+    // for an empty library.
+    [[nodiscard]] static Result<std::int64_t> ensure_workspace(sql::Connection& connection, const std::string& user_id,
+                                                               const std::string& workspace_id);
+
+    // Edits. `mutate` runs one in a transaction of its own, `mutate_in` in the caller's; both queue it for the server.
+    [[nodiscard]] Result<Json> mutate(sql::Connection& connection, const Context& context,
+                                      const std::string& operation, Json change);
+    [[nodiscard]] Result<Json> mutate_in(sql::Transaction& transaction, const Context& context, std::int64_t scope,
+                                         const std::string& operation, Json change);
+    [[nodiscard]] Result<EditOutcome> save_card(sql::Transaction& transaction, const Context& context,
+                                                std::int64_t scope, const std::string& id, std::string_view action,
+                                                Json& change, RelatedEntities& related,
+                                                const std::optional<Json>& note_binding);
+
+    // Puts image data into a card projection for the interface.
+    [[nodiscard]] Result<Json> hydrate(Json card) const;
+
+    [[nodiscard]] Result<Json> thumbnails(sql::Connection& connection, std::int64_t scope,
+                                          std::uint64_t download_quota, const thumbnails::Command& command);
+
+    // Sends downloads with missing or damaged images to repair: all of them, or those of one scope.
+    [[nodiscard]] Result<void> check_download_files(sql::Connection& connection,
+                                                    std::optional<std::int64_t> scope = {}) const;
+
+    // The built-in deck of the installation profile.
+    [[nodiscard]] Result<void> install_onboarding(sql::Connection& connection, const Context& context);
+    [[nodiscard]] Result<void> exclude_installer_deck(sql::Connection& connection, const Context& context,
+                                                      std::int64_t scope, const std::string& id);
+
+    const std::filesystem::path& assets() const { return assets_; }
+
+private:
+    explicit Library(std::filesystem::path assets) : assets_(std::move(assets)) {}
+    [[nodiscard]] Result<void> change_deck_tag(sql::Transaction& transaction, const Context& context,
+                                               std::int64_t scope, const Json& change);
+
+    std::filesystem::path assets_;
+};
+
+}  // namespace library

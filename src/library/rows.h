@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "base/sqlite.h"
+#include "library/error.h"
+
+namespace library {
+
+// The rows of a statement whose first column is the text of one JSON value (json_object(…), mostly).
+template <typename... Values>
+[[nodiscard]] Result<std::vector<Json>> rows(sql::Connection& connection, std::string_view sql,
+                                             const Values&... values) {
+    TRY_LET(auto statement, connection.query(sql, values...));
+    std::vector<Json> result;
+    while (true) {
+        TRY_LET(const bool row, statement.step());
+        if (!row) return result;
+        TRY_LET(const std::string text, statement.text(0));
+        TRY_LET(Json value, Json::parse(text));
+        result.push_back(std::move(value));
+    }
+}
+
+// Every write raises it by one; the interface compares it to notice changes. 0 without a row.
+[[nodiscard]] Result<std::int64_t> workspace_revision(sql::Connection& connection, std::int64_t scope);
+[[nodiscard]] Result<void> raise_workspace_revision(sql::Connection& connection, std::int64_t scope);
+
+}  // namespace library

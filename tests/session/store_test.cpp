@@ -1,0 +1,165 @@
+#include "session/store.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "session/migrations.h"
+#include "support/profile.h"
+
+using session::LocalError;
+using session::store::Store;
+
+namespace {
+
+// Every object of the schema as its SQL text.
+std::vector<std::string> schema(sql::Connection& connection) {
+    auto rows = test::must(connection.query("SELECT type||' '||name||': '||coalesce(sql,'') FROM sqlite_master"
+                                            " ORDER BY type, name"));
+    std::vector<std::string> objects;
+    while (test::must(rows.step())) objects.push_back(test::must(rows.text(0)));
+    return objects;
+}
+
+sql::Connection database_of_version(const std::filesystem::path& directory, std::size_t version) {
+    sql::Connection connection = test::must(sql::Connection::open(directory / "session.sqlite3"));
+    test::must(connection.script("PRAGMA foreign_keys=ON"));
+    for (const auto& step : session::migrations().first(version)) test::must(connection.script(step.sql));
+    test::must(connection.script("PRAGMA user_version=" + std::to_string(version)));
+    return connection;
+}
+
+// What a learner had in a database of this version: the rows that its tables could hold.
+void fill(sql::Connection& connection, std::size_t version) {
+    const auto add = [&](std::size_t since, const char* sql) {
+        if (version >= since) test::must(connection.script(sql));
+    };
+    add(1, "INSERT INTO device_profile_receipts VALUES ('r','u','w','{}')");
+    add(1, "INSERT INTO profile_work VALUES ('u','w','editor-draft:edit:C','{}')");
+    add(2, "INSERT INTO billing_snapshots VALUES ('u','w','{}')");
+    add(3, "INSERT INTO local_workspaces(user_id,workspace_id,revision) VALUES ('u','w',7);"
+           "INSERT INTO local_folders(scope,id,title) VALUES (1,'F','Папка');"
+           "INSERT INTO local_decks(scope,id,line_id,folder_id,title,kind,created_at)"
+           " VALUES (1,'D','L','F','Колода','deck',5),(1,'S','M',NULL,'Подборка','selection',6);"
+           "INSERT INTO local_cards(scope,id,deck_id,card_key,title,created_at,bundle)"
+           " VALUES (1,'C','D','C','Карточка',5,'{\"title\":\"Карточка\"}');"
+           "INSERT INTO local_card_refs VALUES (1,'S','C',0);"
+           "INSERT INTO local_routes VALUES (1,'R','D',1,'{}');"
+           "INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,payload,"
+           "receipt) VALUES (1,'o1','deck','D','create',1,'h','{}','{}'),(1,'o2','card','C','create',1,'h',"
+           "'{\"deck\":\"D\"}','{}'),(1,'o3','folder','F','update',1,'h','{}','{}');"
+           "INSERT INTO local_outbox_dependencies VALUES (2,1),(3,1)");
+    add(4, "INSERT INTO local_sync_state(scope,cursor,retry_after) VALUES (1,'c',9)");
+    add(7, "INSERT INTO local_deck_downloads(scope,deck_id,title,state) VALUES (1,'X','Курс','ready'),(1,'Y','','blocked');"
+           "INSERT INTO local_download_members VALUES (1,'X','deck','Y',NULL)");
+    add(11, "INSERT INTO local_learning_bootstrap VALUES (1,'X','t','c',0)");
+    add(13, "INSERT INTO local_review_watermark(scope,position) VALUES (1,4)");
+}
+
+}  // namespace
+
+TEST(Store, UpgradesADatabaseOfEveryEarlierVersionWithItsRows) {
+    test::Profile fresh;
+    const auto expected = schema(fresh.connection());
+
+    for (std::size_t version = 0; version <= session::migrations().size(); ++version) {
+        SCOPED_TRACE("version " + std::to_string(version));
+        const test::TemporaryDirectory directory;
+        {
+            sql::Connection old = database_of_version(directory, version);
+            fill(old, version);
+        }
+        Store store = test::must(Store::open(directory));
+        sql::Connection& connection = store.connection();
+        const auto number = [&](const char* sql) { return test::must(connection.first_integer(sql)); };
+
+        EXPECT_EQ(test::must(store.schema_version()), 23);
+        EXPECT_EQ(schema(connection), expected);
+        EXPECT_EQ(number("SELECT count(*) FROM pragma_foreign_key_check"), 0);
+        EXPECT_EQ(test::must(store.installation_id()).size(), 32u);
+        // Whoever was signed in before the installation profile existed stays so.
+        EXPECT_EQ(test::must(store.account_selected()), version >= 1 && version < 18);
+        if (version < 3) continue;
+        EXPECT_EQ(number("SELECT count(*) FROM local_cards JOIN local_card_refs USING(scope) WHERE bundle LIKE '%Карт%'"), 1);
+        EXPECT_EQ(number("SELECT revision FROM local_workspaces"), 7);
+        // The edge to an unrelated entity is gone, the one to the card's deck stays.
+        EXPECT_EQ(number("SELECT count(*) FROM local_outbox_dependencies"), version == 3 ? 1 : 2);
+        if (version >= 4) {
+            EXPECT_EQ(number("SELECT needs_snapshot FROM local_sync_state"), version < 17);
+        }
+        if (version == 7) {
+            EXPECT_EQ(number("SELECT count(*) FROM local_material_access WHERE deck_id='Y'"), 1);
+            EXPECT_EQ(number("SELECT state='stale' FROM local_deck_downloads WHERE deck_id='X'"), 1);
+        }
+        if (version >= 11) {
+            EXPECT_EQ(number("SELECT count(*) FROM local_learning_bootstrap"), version >= 13);
+        }
+    }
+}
+
+TEST(Store, RefusesWhatItCannotReadAndLeavesItAlone) {
+    const test::TemporaryDirectory newer;
+    test::must(test::must(sql::Connection::open(newer.path() / "session.sqlite3")).script("PRAGMA user_version=24"));
+    EXPECT_EQ(Store::open(newer).error(), LocalError::Store);
+    auto untouched = test::must(sql::Connection::open(newer.path() / "session.sqlite3"));
+    EXPECT_EQ(test::must(untouched.first_text("PRAGMA journal_mode")), "delete");
+
+    const test::TemporaryDirectory damaged;
+    std::ofstream(damaged.path() / "session.sqlite3") << std::string(8192, 'x');
+    EXPECT_EQ(Store::open(damaged).error(), LocalError::Store);
+
+    EXPECT_EQ(Store::open(damaged.path() / "missing").error(), LocalError::Store);
+}
+
+TEST(Store, AFailedUpgradeChangesNothing) {
+    const test::TemporaryDirectory directory;
+    {
+        sql::Connection old = database_of_version(directory, 5);
+        // In the way of the last step.
+        test::must(old.script("CREATE TABLE local_archive_learning_maps(x)"));
+    }
+    EXPECT_EQ(Store::open(directory).error(), LocalError::Store);
+    auto connection = test::must(sql::Connection::open(directory.path() / "session.sqlite3"));
+    EXPECT_EQ(test::must(connection.first_integer("PRAGMA user_version")), 5);
+    EXPECT_EQ(test::must(connection.first_integer("SELECT count(*) FROM sqlite_master WHERE name='local_deck_downloads'")),
+              0);
+}
+
+TEST(Store, NoticesAChangedReceipt) {
+    test::Profile profile;
+    const session::Receipt receipt{{"u", "w", "d", "Имя", "a@b", "Школа"}, {"cGF5", "c2ln"}};
+    const std::string id = test::must(profile.store.stage(receipt));
+    EXPECT_EQ(id, session::store::fingerprint(
+                      R"({"profile":{"user_id":"u","workspace_id":"w","device_id":"d","name":"Имя","email":"a@b",)"
+                      R"("workspace_name":"Школа"},"lease":{"payload":"cGF5","signature":"c2ln"}})"));
+    EXPECT_EQ(test::must(profile.store.receipt(id)).profile, receipt.profile);
+
+    profile.run("UPDATE device_profile_receipts SET document=replace(document,'\"u\"','\"v\"')");
+    EXPECT_EQ(profile.store.receipt(id).error(), LocalError::ProfileChanged);
+    EXPECT_EQ(profile.store.receipt("other").error(), LocalError::ProfileChanged);
+}
+
+TEST(Store, KeepsOneDraftForEachCardAndEachDeck) {
+    test::Profile profile;
+    const std::string id = "01M49THV00HM52H949E3WZE96Y";
+    const Json edit{{"bundle", {{"id", id}}}, {"localRevision", 3}, {"files", Json::array()}};
+    const Json creation{{"bundle", {{"deckId", id}}}, {"localRevision", 0}};
+    Store& store = profile.store;
+
+    test::must(store.save_draft("u", "w", id, false, Json{{"bundle", {{"id", id}}}, {"localRevision", 1}}));
+    test::must(store.save_draft("u", "w", id, false, edit));
+    test::must(store.save_draft("u", "w", id, true, creation));
+    EXPECT_EQ(test::must(store.read_draft("u", "w", id, false)), edit);
+    EXPECT_EQ(test::must(store.read_draft("u", "w", id, true)), creation);
+    EXPECT_TRUE(test::must(store.read_draft("u", "other", id, false)).is_null());
+
+    test::must(session::store::discard_draft(store.connection(), "u", "w", id, false));
+    EXPECT_TRUE(test::must(store.read_draft("u", "w", id, false)).is_null());
+    EXPECT_EQ(test::must(store.read_draft("u", "w", id, true)), creation);
+
+    const auto invalid = library::LibraryError::invalid("Некорректный черновик карточки.");
+    EXPECT_EQ(store.save_draft("u", "w", id, true, edit).error(), invalid);
+    EXPECT_EQ(store.save_draft("u", "w", id, false, Json{{"bundle", {{"id", id}}}, {"localRevision", -1}}).error(),
+              invalid);
+    EXPECT_EQ(store.save_draft("u", "w", "../x", false, edit).error(), library::LibraryError::Missing);
+}
