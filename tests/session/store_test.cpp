@@ -23,7 +23,7 @@ std::vector<std::string> schema(sql::Connection& connection) {
 
 sql::Connection database_of_version(const std::filesystem::path& directory, std::size_t version) {
     sql::Connection connection = test::must(sql::Connection::open(directory / "session.sqlite3"));
-    test::must(connection.script("PRAGMA foreign_keys=ON"));
+    test::must(connection.script("PRAGMA foreign_keys=ON; PRAGMA synchronous=OFF"));
     for (const auto& step : session::migrations().first(version)) test::must(connection.script(step.sql));
     test::must(connection.script("PRAGMA user_version=" + std::to_string(version)));
     return connection;
