@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// Characters are Unicode scalar values, white space is Unicode's. The texts are valid UTF-8.
+namespace text {
+
+std::string_view trimmed(std::string_view text);
+std::size_t length(std::string_view text);
+// One space between the words, none at the ends.
+std::string collapsed(std::string_view text);
+
+}  // namespace text

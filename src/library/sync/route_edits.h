@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "base/sqlite.h"
+#include "library/error.h"
+
+namespace library::sync {
+
+// Lets a route update that was just queued take over the route's previous edit when the server refused that one for
+// a field the user can correct. Otherwise the correction would wait behind the failed edit for ever.
+Result<void> replace_failed_route_edit(sql::Transaction& transaction, std::int64_t scope, const std::string& route_id,
+                                       std::int64_t new_sequence);
+
+// The first field of a rejected edit that the user can correct, or none.
+std::optional<std::string> editable_failed_field(std::string_view kind, std::string_view action, const Json& receipt);
+
+// Whether the failed edit was still based on what the server holds, so that a new edit may take its place.
+bool repairable_route_revision(std::string_view action, std::optional<std::int64_t> base_revision,
+                               std::optional<std::int64_t> server_revision);
+
+}  // namespace library::sync
