@@ -5,6 +5,8 @@ namespace config {
 
 inline constexpr const char* product_name = "Сорвела";
 inline constexpr const char* version = "0.3.10";
+inline constexpr const char* build_id = "sorvela-20261202-040";  // empty: a build without one
+inline constexpr const char* release_channel = "stable";
 inline constexpr const char* identifier = "ru.sorvela.desktop";  // also the name of the data directory
 
 inline constexpr const char* page_scheme = "sorvela-app";

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <exception>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+// A value and the mutex that guards it. A holder that ended in a fault may have left the value half changed, so from
+// then on the lock is broken and nobody gets in.
+template <typename T>
+class Guarded {
+public:
+    class Lock {
+    public:
+        Lock(Lock&& other) noexcept
+            : owner_(std::exchange(other.owner_, nullptr)), held_(std::move(other.held_)), faults_(other.faults_) {}
+        Lock& operator=(Lock&&) = delete;
+        ~Lock() {
+            if (owner_ && std::uncaught_exceptions() > faults_) owner_->broken_ = true;
+        }
+        T& operator*() const { return owner_->value_; }
+        T* operator->() const { return &owner_->value_; }
+
+    private:
+        friend class Guarded;
+        explicit Lock(Guarded& owner)
+            : owner_(&owner), held_(owner.mutex_), faults_(std::uncaught_exceptions()) {}
+        Guarded* owner_;
+        std::unique_lock<std::mutex> held_;
+        int faults_;
+    };
+
+    template <typename... Arguments>
+    explicit Guarded(Arguments&&... arguments) : value_(std::forward<Arguments>(arguments)...) {}
+
+    // Waits for the mutex. None: the lock is broken.
+    [[nodiscard]] std::optional<Lock> lock() {
+        Lock lock(*this);
+        if (broken_) return std::nullopt;
+        return lock;
+    }
+
+private:
+    std::mutex mutex_;
+    bool broken_ = false;
+    T value_;
+};
