@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "base/sqlite.h"
+#include "library/error.h"
+
+// The library of the device itself, used without an account. It has no server, so what a server would add to the
+// learner's material is made here.
+namespace library::installation {
+
+// Whether a scope is the installation profile's.
+[[nodiscard]] Result<bool> owns_scope(sql::Connection& connection, std::int64_t scope);
+
+// The route over all cards that every deck has, though none is stored: its id is the deck's, its items' ids are the
+// cards'.
+[[nodiscard]] Result<Json> default_route(sql::Connection& connection, std::int64_t scope, const std::string& deck);
+// One for each deck that has no default route of its own.
+[[nodiscard]] Result<std::vector<Json>> default_routes(sql::Connection& connection, std::int64_t scope);
+
+// Where to find the built-in introduction deck for a workspace that has no copy of its own.
+struct OnboardingSource {
+    std::int64_t scope = 0;
+    std::string workspace_id;
+};
+[[nodiscard]] Result<std::optional<OnboardingSource>> onboarding_fallback(sql::Connection& connection,
+                                                                          std::int64_t scope);
+
+}  // namespace library::installation

@@ -1,0 +1,68 @@
+#include "library/context.h"
+#include "library/installation.h"
+#include "library/rows.h"
+
+namespace library::installation {
+
+Result<bool> owns_scope(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(const auto owned,
+            connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_workspaces WHERE id=? AND user_id=?)", scope,
+                                     installation_user));
+    return owned == 1;
+}
+
+Result<Json> default_route(sql::Connection& connection, std::int64_t scope, const std::string& deck) {
+    TRY_LET(auto items,
+            rows(connection,
+                 "SELECT json_object('id',id,'cardId',id) FROM ("
+                 "SELECT c.id, coalesce(r.position, c.created_at) position FROM local_cards c "
+                 "LEFT JOIN local_card_refs r ON r.scope=c.scope AND r.card_id=c.id AND r.deck_id=?2 "
+                 "WHERE c.scope=?1 AND (c.deck_id=?2 OR r.card_id IS NOT NULL) ORDER BY position,id)",
+                 scope, deck));
+    return Json{{"id", deck},
+                {"deckId", deck},
+                {"isDefault", true},
+                {"revision", 0},
+                {"structure", Json{{"title", "Все карточки"},
+                                   {"archiveKey", "default"},
+                                   {"isDefault", true},
+                                   {"quizPolicy", "optional"},
+                                   {"sections", Json::array()},
+                                   {"unsectionedItems", std::move(items)}}}};
+}
+
+Result<std::vector<Json>> default_routes(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(const auto decks,
+            rows(connection,
+                 "SELECT json_quote(d.id) FROM local_decks d WHERE d.scope=? "
+                 "AND NOT EXISTS(SELECT 1 FROM local_routes r WHERE r.scope=d.scope AND r.deck_id=d.id "
+                 "AND json_extract(r.structure,'$.isDefault')=1) ORDER BY d.id",
+                 scope));
+    std::vector<Json> routes;
+    for (const Json& deck : decks) {
+        TRY_LET(Json route, default_route(connection, scope, std::string(deck.text())));
+        routes.push_back(std::move(route));
+    }
+    return routes;
+}
+
+Result<std::optional<OnboardingSource>> onboarding_fallback(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(auto row,
+            connection.query("SELECT d.scope,w.workspace_id FROM local_decks d JOIN local_workspaces w ON w.id=d.scope "
+                             "WHERE w.user_id=?3 AND d.id=?2 AND d.installer_digest IS NOT NULL "
+                             "AND NOT EXISTS(SELECT 1 FROM installation_deck_exclusions WHERE line_id=?2) "
+                             "AND NOT EXISTS(SELECT 1 FROM local_library_catalog_visible c "
+                             "JOIN local_deck_downloads a USING(scope,deck_id) "
+                             "WHERE c.scope=?1 AND a.state='ready' AND a.thumbnails_complete=1 "
+                             "AND json_extract(c.metadata,'$.type')='system' "
+                             "AND json_extract(c.metadata,'$.line_id')=?2)",
+                             scope, INSTALLER_DECK_ID, installation_user));
+    TRY_LET(const bool found, row.step());
+    if (!found) return std::nullopt;
+    OnboardingSource source;
+    TRY_LET(source.scope, row.integer(0));
+    TRY_LET(source.workspace_id, row.text(1));
+    return source;
+}
+
+}  // namespace library::installation

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "base/sqlite.h"
+#include "library/error.h"
+
+// Learning that was begun in the installation profile and carried over to an account. A run or test that was under way
+// can be continued there; while the learner is in it, a hold keeps it from being sent.
+//
+// Nothing is carried over before the device connects to an account, so the look-ups find nothing as yet: "none" tells
+// the caller to go on with its ordinary handling.
+namespace library::installation_history {
+
+[[nodiscard]] Result<std::optional<Json>> resume_test(sql::Connection& connection, std::int64_t scope,
+                                                      const std::string& id, std::int64_t utc);
+[[nodiscard]] Result<std::optional<Json>> resume_study(sql::Connection& connection, std::int64_t scope,
+                                                       const std::string& route, std::int64_t utc);
+[[nodiscard]] Result<std::optional<std::string>> resumable_test_id(sql::Connection& connection, std::int64_t scope,
+                                                                   const std::string& route, const std::string& kind);
+[[nodiscard]] Result<std::optional<std::string>> resume_study_route(sql::Connection& connection, std::int64_t scope,
+                                                                    const std::string& deck);
+[[nodiscard]] Result<std::optional<Json>> commit_resumed_study(sql::Transaction& transaction, std::int64_t scope,
+                                                               const std::string& operation,
+                                                               const std::string& request_hash, const Json& change);
+[[nodiscard]] Result<std::optional<Json>> commit_resumed_test(sql::Transaction& transaction, std::int64_t scope,
+                                                              const std::string& operation,
+                                                              const std::string& request_hash, const Json& change);
+
+// One run and one test can be held in a scope; `kind` is "study_run" or "test_session".
+[[nodiscard]] Result<void> hold_learning(sql::Connection& connection, std::int64_t scope, std::string_view kind,
+                                         std::string_view id);
+[[nodiscard]] Result<bool> release_learning(sql::Connection& connection, std::int64_t scope, std::string_view kind);
+[[nodiscard]] Result<void> clear_learning_holds(sql::Connection& connection);
+
+// Queue the carried-over runs or tests that have no outbox row yet.
+[[nodiscard]] Result<void> enqueue_runs(sql::Transaction& transaction, std::int64_t scope);
+[[nodiscard]] Result<void> enqueue_tests(sql::Transaction& transaction, std::int64_t scope);
+
+}  // namespace library::installation_history

@@ -1,0 +1,211 @@
+#include <limits>
+
+#include "library/identifier.h"
+#include "library/installation_history.h"
+#include "library/learning/internal.h"
+#include "library/routes.h"
+#include "session/store.h"
+
+// A commit keeps the new work copy of a study run or test and queues the change for the server. Two rules protect the
+// learner's work: an operation id is applied once, and a change must name the revision it was made on, so that a
+// second window with an old view is refused instead of overwriting the newer one.
+namespace library::learning {
+namespace {
+
+struct Change {
+    explicit Change(const Json& change)
+        : id(change["id"].text()), action(change["action"].text()), payload(change["payload"]),
+          deck(payload["deckId"].text()), route(payload["routeId"].text()), state(change["state"]),
+          server_revision(change["serverRevision"].integer()),
+          expected_active_work_revision(change["expectedActiveWorkRevision"]) {}
+
+    bool creates() const { return action == "create"; }
+    std::optional<std::string> expected_active() const {
+        const std::string* text = payload["expectedActiveId"].string();
+        return text ? std::optional(*text) : std::nullopt;
+    }
+
+    std::string id;
+    std::string action;
+    const Json& payload;
+    std::string deck;
+    std::string route;
+    const Json& state;
+    std::int64_t revision = 0;  // the work revision that the change was made on
+    std::optional<std::int64_t> server_revision;
+    const Json& expected_active_work_revision;
+};
+
+std::optional<std::string> text(const Json& value) {
+    return value.is_string() ? std::optional(*value.string()) : std::nullopt;
+}
+
+// The route's current run, which the new row follows; fails when the change doesn't fit what is stored.
+Result<std::optional<std::string>> check_study(sql::Connection& connection, std::int64_t scope, const Change& change) {
+    TRY_LET(const Json current, study_state(connection, scope, change.route, 0));
+    const Json& state = current["state"];
+    const std::optional<std::string> run = text(state["id"]) ? text(state["id"]) : text(current["entry"]["id"]);
+    std::optional<std::string> active;
+    if (state.is_null()) {
+        active = text(current["progress"]["activeRunId"]);
+    } else if (state["completedAt"].is_null()) {
+        active = run;
+    }
+
+    const bool same_view = current["deckId"].text() == change.deck &&
+                           current["workRevision"].integer() == change.revision &&
+                           current["serverRevision"].integer() == change.server_revision &&
+                           current["problem"].is_null();
+    const bool possible = change.creates()
+                              ? current["definition"]["checksum"] == change.payload["checksum"] &&
+                                    change.expected_active() == active
+                              : current["interrupted"] != Json(true) && active == change.id;
+    if (!same_view || !possible) return std::unexpected(LibraryError::Conflict);
+    return run;
+}
+
+Result<std::optional<std::string>> check_test(sql::Connection& connection, std::int64_t scope, const Change& change) {
+    if (!change.creates()) {
+        TRY_LET(const Json current, test_state(connection, scope, change.id, 0));
+        if (current["deckId"].text() != change.deck || current["workRevision"].integer() != change.revision ||
+            current["serverRevision"].integer() != change.server_revision || !current["problem"].is_null()) {
+            return std::unexpected(LibraryError::Conflict);
+        }
+        return change.expected_active();
+    }
+
+    TRY_LET(const Json started,
+            test_start(connection, scope, change.route, std::string(change.state["kind"].text()), 0));
+    const Json& active = started["activeId"];
+    if (started["deckId"].text() != change.deck || started["definition"]["checksum"] != change.payload["checksum"] ||
+        active != change.payload["expectedActiveId"] || change.revision != 0 || change.server_revision) {
+        return std::unexpected(LibraryError::Conflict);
+    }
+    if (active.is_string()) {
+        if (active.text() == change.id) return std::unexpected(LibraryError::Conflict);
+        TRY_LET(const Json replaced, test_state(connection, scope, *active.string(), 0));
+        if (replaced["workRevision"] != change.expected_active_work_revision || !replaced["problem"].is_null()) {
+            return std::unexpected(LibraryError::Conflict);
+        }
+    }
+    return change.expected_active();
+}
+
+// The route that a test put together for the learner. It needs no operation of its own: the server creates it from
+// the test's result.
+Result<void> create_result_route(sql::Transaction& transaction, std::int64_t scope, const Change& change,
+                                 const Json& payload) {
+    if (payload["programParticipationId"].is_string()) return std::unexpected(LibraryError::Forbidden);
+    const Json& route = payload["resultRoute"];
+    const std::string id(route["id"].text());
+    if (!valid_id(id) || change.state["resultRouteId"] != Json(id)) return std::unexpected(LibraryError::Conflict);
+    RelatedEntities related;
+    TRY(route_mutation(transaction, scope, id, "create",
+                       Json{{"deckId", payload["deckId"]}, {"structure", route["structure"]}}, related));
+    return {};
+}
+
+enum class Work { Study, Test };
+
+Result<Json> commit(sql::Connection& connection, std::int64_t scope, const std::string& operation, const Json& received,
+                    Work work) {
+    const bool study = work == Work::Study;
+    if (!valid_operation_id(operation)) {
+        return std::unexpected(LibraryError::invalid("Некорректный идентификатор операции."));
+    }
+    Change change(received);
+    const std::optional<std::int64_t> revision = received["workRevision"].integer();
+    if (!revision) return std::unexpected(LibraryError::Conflict);
+    change.revision = *revision;
+
+    const std::string_view kind = change.state["kind"].text();
+    const bool fits = study ? change.state["route"]["id"] == Json(change.route)
+                            : change.state["routeId"] == Json(change.route) &&
+                                  (kind == "route_test" || kind == "diagnostic");
+    if (!fits || change.state["id"] != Json(change.id) || !valid_id(change.id) || !valid_id(change.deck) ||
+        !valid_id(change.route)) {
+        return std::unexpected(study ? LibraryError::invalid("Некорректное прохождение маршрута.")
+                                     : LibraryError::invalid("Некорректная учебная попытка."));
+    }
+    const std::string request_hash = session::store::fingerprint(received.dump());
+
+    TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
+    {
+        TRY_LET(auto earlier, connection.query("SELECT request_hash,receipt FROM local_outbox "
+                                               "WHERE scope=? AND operation_id=?",
+                                               scope, operation));
+        TRY_LET(const bool repeated, earlier.step());
+        if (repeated) {
+            TRY_LET(const std::string earlier_hash, earlier.text(0));
+            if (earlier_hash != request_hash) return std::unexpected(LibraryError::Conflict);
+            TRY_LET(const std::string receipt, earlier.text(1));
+            TRY_LET(Json answer, Json::parse(receipt));
+            return answer;
+        }
+    }
+    TRY_LET(auto resumed, study ? installation_history::commit_resumed_study(transaction, scope, operation,
+                                                                             request_hash, received)
+                                : installation_history::commit_resumed_test(transaction, scope, operation,
+                                                                            request_hash, received));
+    if (resumed) {
+        TRY(transaction.commit());
+        return std::move(*resumed);
+    }
+
+    TRY_LET(const std::optional<std::string> follows,
+            study ? check_study(connection, scope, change) : check_test(connection, scope, change));
+    if (change.revision == std::numeric_limits<std::int64_t>::max()) return std::unexpected(LibraryError::Conflict);
+    const std::int64_t next = change.revision + 1;
+    const Json receipt{{"revision", next}};
+
+    Json payload = change.payload;
+    TRY_LET(const auto program, program_for_deck(connection, scope, change.deck));
+    if (program) payload.set("programParticipationId", *program);
+    if (!study && change.action == "result_route") TRY(create_result_route(transaction, scope, change, payload));
+
+    if (study) {
+        const auto base = change.creates() ? std::nullopt : change.server_revision;
+        TRY(connection.run("INSERT INTO local_learning_study_work VALUES (?,?,?,?,?,?,?) "
+                           "ON CONFLICT(scope,id) DO UPDATE SET revision=excluded.revision,run=excluded.run",
+                           scope, change.id, change.deck, change.route, next, base, change.state.dump()));
+    } else {
+        TRY(connection.run("INSERT INTO local_learning_test_work VALUES (?,?,?,?,?,?,?,?) "
+                           "ON CONFLICT(scope,id) DO UPDATE SET revision=excluded.revision,test=excluded.test",
+                           scope, change.id, change.deck, change.route, kind, next, change.server_revision,
+                           change.state.dump()));
+    }
+
+    const char* entity = study ? "study_run" : "test_session";
+    TRY(connection.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
+                       "request_hash,payload,receipt) VALUES (?,?,?,?,?,?,?,?,?)",
+                       scope, operation, entity, change.id, change.action, next, request_hash, payload.dump(),
+                       receipt.dump()));
+    const std::int64_t sequence = sqlite3_last_insert_rowid(connection.handle());
+    if (change.server_revision) {
+        // The learner's view counts, not the copy of the server's record that the insert took over.
+        TRY(connection.run("UPDATE local_outbox SET server_base_revision=? WHERE sequence=?", *change.server_revision,
+                           sequence));
+    }
+    TRY(connection.run("INSERT INTO local_outbox_dependencies(sequence,depends_on) "
+                       "SELECT ?, max(sequence) FROM local_outbox WHERE scope=? AND entity_kind=? "
+                       "AND (entity_id=? OR entity_id=?) AND sequence<? AND sync_retired=0 "
+                       "HAVING max(sequence) IS NOT NULL",
+                       sequence, scope, entity, change.id, follows, sequence));
+    TRY(connection.run("UPDATE local_workspaces SET revision=revision+1 WHERE id=?", scope));
+    TRY(transaction.commit());
+    return receipt;
+}
+
+}  // namespace
+
+Result<Json> commit_study(sql::Connection& connection, std::int64_t scope, const std::string& operation,
+                          const Json& change) {
+    return commit(connection, scope, operation, change, Work::Study);
+}
+
+Result<Json> commit_test(sql::Connection& connection, std::int64_t scope, const std::string& operation,
+                         const Json& change) {
+    return commit(connection, scope, operation, change, Work::Test);
+}
+
+}  // namespace library::learning

@@ -1,0 +1,130 @@
+#include "library/installation.h"
+#include "library/installation_history.h"
+#include "library/learning/internal.h"
+#include "library/rows.h"
+
+namespace library::learning {
+namespace {
+
+// While an account has no copy of the introduction deck of its own, the deck is studied in the installation profile.
+// None: the command stays in its scope.
+Result<std::optional<std::int64_t>> installer_study_scope(sql::Connection& connection, std::int64_t scope,
+                                                          const std::optional<std::string>& route) {
+    TRY_LET(const auto fallback, installation::onboarding_fallback(connection, scope));
+    if (!fallback || fallback->scope == scope) return std::nullopt;
+    if (route) {
+        TRY_LET(const auto known,
+                connection.first_integer(
+                    "SELECT EXISTS(SELECT 1 FROM local_routes WHERE scope=? AND id=? AND deck_id=?)", fallback->scope,
+                    *route, INSTALLER_DECK_ID));
+        if (known != 1) return std::nullopt;
+    }
+    return fallback->scope;
+}
+
+// Carried-over work that is being continued isn't sent before the learner has left it.
+Result<Json> leave(sql::Connection& connection, std::int64_t scope, std::string_view kind) {
+    TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
+    TRY_LET(const bool released, installation_history::release_learning(connection, scope, kind));
+    if (released) {
+        TRY(kind == "study_run" ? installation_history::enqueue_runs(transaction, scope)
+                                : installation_history::enqueue_tests(transaction, scope));
+    }
+    TRY(transaction.commit());
+    return released;
+}
+
+Result<Json> null_after(Result<void> done) {
+    TRY(std::move(done));
+    return Json();
+}
+
+struct Runner {
+    sql::Connection& connection;
+    std::int64_t scope;
+    const Context& context;
+
+    Result<Json> operator()(const PendingDecks&) const { return pending_decks(connection, scope); }
+    Result<Json> operator()(const BootstrapState& request) const {
+        return bootstrap_state(connection, scope, request.id);
+    }
+    Result<Json> operator()(const ResetBootstrap& request) const {
+        return null_after(reset_bootstrap(connection, scope, request.id));
+    }
+    Result<Json> operator()(const Stage& request) const { return null_after(stage(connection, scope, request)); }
+
+    Result<Json> operator()(const TestState& request) const {
+        TRY_LET(auto resumed,
+                installation_history::resume_test(connection, scope, request.id, context.current_time));
+        if (!resumed) return test_state(connection, scope, request.id, context.current_time);
+        if (context.can_create) {
+            TRY(installation_history::hold_learning(connection, scope, "test_session", request.id));
+        }
+        return std::move(*resumed);
+    }
+    Result<Json> operator()(const TestStart& request) const {
+        return test_start(connection, scope, request.route, request.kind, context.current_time);
+    }
+    Result<Json> operator()(const CommitTest& request) const {
+        if (!context.can_create) return std::unexpected(LibraryError::Forbidden);
+        return commit_test(connection, scope, request.operation, request.change);
+    }
+
+    Result<Json> operator()(const StudyState& request) const {
+        TRY_LET(const auto moved, installer_study_scope(connection, scope, request.route));
+        const std::int64_t home = moved.value_or(scope);
+        TRY_LET(auto resumed,
+                installation_history::resume_study(connection, home, request.route, context.current_time));
+        if (!resumed) return study_state(connection, home, request.route, context.current_time);
+        if (context.can_create) {
+            TRY(installation_history::hold_learning(connection, home, "study_run", (*resumed)["state"]["id"].text()));
+        }
+        return std::move(*resumed);
+    }
+    Result<Json> operator()(const StudyEntry& request) const {
+        std::int64_t home = scope;
+        if (request.deck == INSTALLER_DECK_ID) {
+            TRY_LET(const auto moved, installer_study_scope(connection, scope, std::nullopt));
+            home = moved.value_or(scope);
+        }
+        TRY_LET(const auto resumed, installation_history::resume_study_route(connection, home, request.deck));
+        if (resumed) return Json(*resumed);
+        return study_entry(connection, home, request.deck);
+    }
+    Result<Json> operator()(const CommitStudy& request) const {
+        const Json& payload = request.change["payload"];
+        std::optional<std::int64_t> moved;
+        if (payload["deckId"].text() == INSTALLER_DECK_ID && payload["routeId"].is_string()) {
+            TRY_LET(moved, installer_study_scope(connection, scope, *payload["routeId"].string()));
+        }
+        if (!context.can_create && !moved) return std::unexpected(LibraryError::Forbidden);
+        return commit_study(connection, moved.value_or(scope), request.operation, request.change);
+    }
+
+    Result<Json> operator()(const StudyLeave&) const { return leave(connection, scope, "study_run"); }
+    Result<Json> operator()(const TestLeave&) const { return leave(connection, scope, "test_session"); }
+    Result<Json> operator()(const Statistics&) const { return statistics(connection, scope); }
+};
+
+}  // namespace
+
+Result<Json> pending_decks(sql::Connection& connection, std::int64_t scope) {
+    static const std::string statement =
+        "SELECT json_quote(ready.deck_id) FROM (" + ready_decks +
+        ") ready LEFT JOIN local_learning_coverage c ON c.scope=?1 AND c.deck_id=ready.deck_id "
+        "LEFT JOIN local_review_coverage r ON r.scope=?1 AND r.deck_id=ready.deck_id "
+        "LEFT JOIN local_review_watermark rw ON rw.scope=?1 "
+        "WHERE c.position IS NULL "
+        "OR c.position < coalesce((SELECT position FROM local_learning_watermark WHERE scope=?1),0) "
+        "OR c.position < coalesce(rw.position,0) OR (rw.scope IS NOT NULL AND r.deck_id IS NULL) "
+        "OR (rw.algorithm IS NOT NULL AND (r.algorithm!=rw.algorithm OR r.parameters!=rw.parameters)) "
+        "OR r.eligibility < rw.eligibility ORDER BY coalesce(c.position,-1),ready.deck_id LIMIT 12";
+    TRY_LET(auto decks, rows(connection, statement, scope));
+    return Json(std::move(decks));
+}
+
+Result<Json> run(sql::Connection& connection, std::int64_t scope, const Context& context, const Command& command) {
+    return std::visit(Runner{connection, scope, context}, command.request);
+}
+
+}  // namespace library::learning

@@ -1,0 +1,160 @@
+#include <set>
+
+#include "library/learning/internal.h"
+#include "library/rows.h"
+
+// The raw material of the statistics screens; the figures themselves are the interface's.
+namespace library::learning {
+namespace {
+
+// The learning decks whose records are complete here, and every deck of the installation profile.
+const std::string& statistics_decks() {
+    static const std::string decks =
+        "SELECT deck_id FROM local_learning_read_coverage WHERE scope=?1 AND deck_id IN (" + learning_decks +
+        ") UNION SELECT d.id FROM local_decks d JOIN local_workspaces w ON w.id=d.scope "
+        "WHERE d.scope=?1 AND w.user_id='@installation'";
+    return decks;
+}
+
+// An ordinary card of a deck kept offline, or a card that a finished download brought.
+constexpr const char* available_card =
+    "( (NOT EXISTS(SELECT 1 FROM local_download_only o WHERE o.scope=c.scope AND o.kind='card' AND o.entity_id=c.id) "
+    "AND NOT EXISTS(SELECT 1 FROM local_offline_exclusions e WHERE e.scope=c.scope AND e.deck_id=c.deck_id)) "
+    "OR EXISTS(SELECT 1 FROM local_download_members m JOIN local_deck_downloads dl USING(scope,deck_id) "
+    "WHERE m.scope=c.scope AND m.kind='card' AND m.entity_id=c.id AND dl.root_kind='deck' AND dl.state='ready' "
+    "AND dl.thumbnails_complete=1 AND NOT EXISTS(SELECT 1 FROM local_material_access a "
+    "WHERE a.scope=m.scope AND a.deck_id=m.deck_id)) )";
+
+// Marks a test that was started anew as abandoned, and tells whether its details may be shown.
+Result<bool> settle_test(sql::Connection& connection, std::int64_t scope, const TestHistoryAccess& access,
+                         std::string_view id, Json& test) {
+    if (test["status"].text() == "active") {
+        TRY_LET(const bool restarted, retired_by_restart(connection, scope, id));
+        if (restarted) test.set("status", "abandoned");
+    }
+    return allowed_test_details(access, id, test["kind"], test["status"]);
+}
+
+Json hidden_test(const Json& work) {
+    const Json& state = work["state"];
+    Json data{{"deckTitle", work["deckTitle"]}, {"allowed", false}, {"snapshot", nullptr}};
+    for (const char* key : {"routeId", "routeTitle", "kind", "status", "startedAt", "completedAt"}) {
+        data.set(key, state[key]);
+    }
+    return Json{
+        {"kind", "test_session"}, {"id", state["id"]}, {"deckId", work["deckId"]}, {"data", std::move(data)}};
+}
+
+}  // namespace
+
+Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
+    const std::string& decks = statistics_decks();
+    const auto list = [&](const std::string& statement) { return rows(connection, statement, scope); };
+    TRY_LET(const TestHistoryAccess access, test_history_access(connection, scope));
+
+    TRY_LET(auto scopes, list("SELECT json_object('timezone',timezone) FROM local_learning_read_coverage "
+                              "WHERE scope=?1 AND deck_id IN (" +
+                              decks + ") ORDER BY position DESC LIMIT 1"));
+    Json profile;
+    if (!scopes.empty()) {
+        profile = std::move(scopes.front());
+        profile.set("extendedHistory", access.extended ? 1 : 0);
+        profile.set("latestCompletedId", access.latest);
+    }
+
+    TRY_LET(auto entries, list("SELECT json_set(entry,'$.deckId',deck_id) FROM local_learning_read_records "
+                               "WHERE scope=?1 AND deck_id IN (" +
+                               decks + ") AND kind IN ('route_progress','route_item_progress','test_session')"));
+    std::set<std::string, std::less<>> interrupted;
+    for (Json& entry : entries) {
+        if (entry["data"]["interruptedReason"].text() == "learning_route_updated") {
+            interrupted.emplace(entry["id"].text());
+        }
+        if (entry["kind"].text() != "test_session") continue;
+        Json data = entry["data"];
+        TRY_LET(const bool allowed, settle_test(connection, scope, access, entry["id"].text(), data));
+        if (!allowed) {
+            data.set("snapshot", nullptr);
+            data.set("allowed", false);
+        }
+        entry.set("data", std::move(data));
+    }
+
+    TRY_LET(auto routes, list("SELECT json_extract(entry,'$.data.study.route') FROM local_learning_read_records "
+                              "WHERE scope=?1 AND deck_id IN (" +
+                              decks + ") AND kind='assessment_definition'"));
+    TRY_LET(auto study_work,
+            list("SELECT json_object('routeId',route_id,'completedAt',json_extract(run,'$.completedAt'), 'items',"
+                 "json(COALESCE((SELECT json_group_array(json_object("
+                 "'routeItemId',json_extract(item.value,'$.routeItemId'), "
+                 "'openedAt',json_extract(item.value,'$.openedAt'))) FROM json_each(run,'$.items') AS item),'[]'))) "
+                 "FROM local_learning_study_work WHERE scope=?1 AND deck_id IN (" +
+                 decks + ") ORDER BY revision"));
+
+    TRY_LET(auto tests, list("SELECT json_object('deckId',deck_id,'state',json(test),'deckTitle', "
+                             "(SELECT title FROM local_decks d WHERE d.scope=w.scope AND d.id=w.deck_id)) "
+                             "FROM local_learning_test_work w WHERE scope=?1 AND deck_id IN (" +
+                             decks + ")"));
+    Json::Array test_work;
+    std::vector<Json> hidden;
+    for (Json& work : tests) {
+        Json state = work["state"];
+        const std::string id(state["id"].text());
+        TRY_LET(const bool covered, selection_covers_work(connection, scope, std::string(work["deckId"].text()), "test",
+                                                          state.dump()));
+        if (!covered || interrupted.contains(id)) continue;
+        TRY_LET(const bool allowed, settle_test(connection, scope, access, id, state));
+        work.set("state", std::move(state));
+        if (allowed) {
+            test_work.push_back(std::move(work));
+        } else {
+            hidden.push_back(hidden_test(work));
+        }
+    }
+    entries.insert(entries.end(), hidden.rbegin(), hidden.rend());
+
+    TRY_LET(auto deck_list, list("SELECT json_object('id',id,'title',title,'folderId',folder_id,'kind',kind) "
+                                 "FROM local_decks WHERE scope=?1 AND id IN (" +
+                                 decks + ") ORDER BY title,id"));
+    TRY_LET(auto cards,
+            list("SELECT json_object('id',id,'deckId',deck_id,'tags',json(normalized_tags),'title',title, "
+                 "'deckTitle',(SELECT title FROM local_decks d WHERE d.scope=c.scope AND d.id=c.deck_id), "
+                 "'createdAt',created_at, 'recallCount',(SELECT count(*) FROM json_each(c.bundle,'$.recallItems') "
+                 "WHERE coalesce(json_extract(value,'$.isActive'),1)=1)) FROM local_cards c WHERE scope=?1 "
+                 "AND (deck_id IN (" +
+                 decks + ") OR id IN ( SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id IN (" + decks +
+                 ") )) AND " + available_card +
+                 " AND NOT EXISTS(SELECT 1 FROM local_sync_card_tombstones t "
+                 "WHERE t.scope=c.scope AND t.card_id=c.id)"));
+    TRY_LET(auto folders, list("SELECT json_object('id',id,'title',title,'parentId',parent_id) FROM local_folders "
+                               "WHERE scope=? ORDER BY title,id"));
+    TRY_LET(auto memberships, list("SELECT json_object('id',deck_id,'cardIds',json_group_array(card_id)) "
+                                   "FROM local_card_refs WHERE scope=?1 AND deck_id IN (" +
+                                   decks + ") GROUP BY deck_id"));
+    TRY_LET(const auto library_decks,
+            connection.first_integer("SELECT count(*) FROM local_library_catalog_visible WHERE scope=? "
+                                     "AND json_extract(metadata,'$.type')='workspace'",
+                                     scope));
+    TRY_LET(const auto pending,
+            connection.first_integer(
+                "SELECT count(*) FROM local_outbox WHERE scope=?1 "
+                "AND entity_kind IN ('test_session','study_run','review_event') "
+                "AND json_extract(payload,'$.deckId') IN (" +
+                    decks + ") AND sync_retired=0 AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied'",
+                scope));
+
+    return Json{{"scope", std::move(profile)},
+                {"entries", std::move(entries)},
+                {"routes", std::move(routes)},
+                {"studyWork", std::move(study_work)},
+                {"programs", Json::array()},  // none can be taken part in without an account
+                {"testWork", std::move(test_work)},
+                {"decks", std::move(deck_list)},
+                {"cards", std::move(cards)},
+                {"folders", std::move(folders)},
+                {"memberships", std::move(memberships)},
+                {"libraryDecks", library_decks},
+                {"pending", pending}};
+}
+
+}  // namespace library::learning

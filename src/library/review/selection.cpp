@@ -1,0 +1,240 @@
+#include <set>
+
+#include "library/installation.h"
+#include "library/installation/definition.h"
+#include "library/learning/internal.h"
+#include "library/review/internal.h"
+#include "library/rows.h"
+#include "session/store.h"
+
+// Where the items of a queue come from. The installation profile has no server: there every recall item of a card that
+// was opened in a study run is reviewed. An account reviews what the server's records name, as long as they describe
+// the card as it is on this device.
+namespace library::review {
+namespace {
+
+Json new_state() {
+    return Json{{"version", 0},        {"state", "new"},       {"dueAt", nullptr}, {"stability", 0},
+                {"difficulty", 0},     {"elapsedDays", 0},     {"scheduledDays", 0}, {"reps", 0},
+                {"lapses", 0},         {"lastReviewedAt", nullptr}};
+}
+
+std::string text(const Json& value) { return std::string(value.text()); }
+
+// The saves of the card and its first opening in study, which a carried-over item's answer has to wait for. No row:
+// the item has changed since, or may no longer be reviewed.
+constexpr const char* carried_card =
+    "SELECT card_save.sequence,opened.sequence FROM local_cards c "
+    "JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id "
+    "JOIN local_outbox card_save ON card_save.sequence=(SELECT max(o.sequence) FROM local_outbox o "
+    "WHERE o.scope=c.scope AND o.entity_kind='card' AND o.entity_id=c.id AND o.sync_retired=0) "
+    "JOIN local_outbox opened ON opened.sequence=(SELECT min(o.sequence) FROM local_outbox o "
+    "WHERE o.scope=c.scope AND o.entity_kind='study_open' AND o.action='import' AND o.sync_retired=0 "
+    "AND coalesce(json_extract(o.sync_receipt,'$.status'),'') IN ('','applied') "
+    "AND json_extract(o.payload,'$.cardId')=c.id AND json_extract(o.payload,'$.deckId')=d.id) "
+    "WHERE c.scope=?1 AND c.id=?2 AND d.id=?3 AND d.installer_digest IS NULL "
+    "AND card_save.action IN ('create','update') "
+    "AND coalesce(json_extract(card_save.sync_receipt,'$.status'),'') IN ('','applied') "
+    "AND EXISTS(SELECT 1 FROM json_each(c.bundle,'$.recallItems') q "
+    "WHERE (coalesce(json_extract(q.value,'$.clientKey'),json_extract(q.value,'$.id'))=?4 "
+    "OR coalesce(json_extract(q.value,'$.clientKey'),json_extract(q.value,'$.id'))=("
+    "SELECT server_id FROM local_sync_id_mappings m WHERE m.scope=c.scope AND m.card_id=c.id AND m.client_key=?4)) "
+    "AND json_extract(q.value,'$.isActive') IS NOT 0 "
+    "AND json_extract(q.value,'$.prompt')=?5 AND json_extract(q.value,'$.answer')=?6 "
+    "AND coalesce(json_extract(q.value,'$.context.kind'),'card')=json_extract(?7,'$.kind') "
+    "AND json_extract(q.value,'$.context.nodeId') IS json_extract(?7,'$.nodeId') "
+    "AND json_extract(q.value,'$.context.groupId') IS json_extract(?7,'$.groupId')) "
+    "AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=c.scope AND a.deck_id=d.id) "
+    "AND NOT EXISTS(SELECT 1 FROM local_offline_exclusions e WHERE e.scope=c.scope AND e.deck_id=d.id) "
+    "AND NOT EXISTS(SELECT 1 FROM local_sync_card_tombstones t WHERE t.scope=c.scope AND t.card_id=c.id) "
+    "AND (?8=d.id OR EXISTS(SELECT 1 FROM local_card_refs r "
+    "WHERE r.scope=c.scope AND r.deck_id=?8 AND r.card_id=c.id))";
+
+// A session begun in the installation profile goes on with its own items after the device connected to an account.
+Result<std::optional<Items>> resume_installation(sql::Connection& connection, std::int64_t scope, const Query& query,
+                                                 const std::optional<std::string>& item) {
+    if (query.program_participation_id) return std::nullopt;
+    TRY_LET(const auto stored, connection.first_text("SELECT candidates FROM local_installation_review_sessions "
+                                                     "WHERE scope=? AND session_key=?",
+                                                     scope, query.key()));
+    if (!stored) return std::nullopt;
+    TRY_LET(const Json candidates, Json::parse(*stored));
+    if (!candidates.is_array()) return std::unexpected(LibraryError::Storage);
+
+    Items items;
+    for (const Json& candidate : *candidates.items()) {
+        if ((item && candidate["id"] != Json(*item)) || !candidate["_clientKey"].is_string()) continue;
+        TRY_LET(auto row, connection.query(carried_card, scope, text(candidate["cardId"]),
+                                           text(candidate["sourceDeckId"]), text(candidate["_clientKey"]),
+                                           text(candidate["prompt"]), text(candidate["answer"]),
+                                           candidate["context"].dump(), text(candidate["deckId"])));
+        TRY_LET(const bool holds, row.step());
+        if (!holds) continue;
+        TRY_LET(const std::int64_t card_save, row.integer(0));
+        TRY_LET(const std::int64_t opened, row.integer(1));
+        Json kept = candidate;
+        kept.set("_cardSequence", card_save);
+        kept.set("studySequence", opened);
+        items.push_back(std::move(kept));
+    }
+    return items;
+}
+
+// The decks that a query names and that may be reviewed, as JSON text.
+Result<std::string> reviewed_decks(sql::Connection& connection, std::int64_t scope, const Query& query,
+                                   Purpose purpose) {
+    static const std::string statement =
+        "SELECT json_object('deckId',d.deck_id,'algorithm',rc.algorithm,'parameters',rc.parameters) FROM (" +
+        learning::learning_decks +
+        ") d LEFT JOIN local_review_read_coverage rc ON rc.scope=?1 AND rc.deck_id=d.deck_id "
+        "WHERE (?2 IS NULL OR d.deck_id=?2) "
+        "AND (?3 IS NULL OR EXISTS(SELECT 1 FROM local_routes r "
+        "WHERE r.scope=?1 AND r.id=?3 AND r.deck_id=d.deck_id)) "
+        "AND (?2 IS NOT NULL OR ?4 IS NULL OR EXISTS("
+        "SELECT 1 FROM local_cards c WHERE c.scope=?1 AND c.id=?4 AND c.deck_id=d.deck_id) "
+        "OR EXISTS(SELECT 1 FROM local_card_refs r WHERE r.scope=?1 AND r.deck_id=d.deck_id AND r.card_id=?4))";
+    TRY_LET(const auto decks, rows(connection, statement, scope, query.deck_id, query.route_id, query.card_id));
+    if (purpose == Purpose::Queue && decks.empty()) return std::unexpected(LibraryError::ReviewDownload);
+
+    Json ids = Json::array();
+    bool outdated = false;
+    for (const Json& deck : decks) {
+        if (purpose == Purpose::Queue && deck["algorithm"].is_null()) {
+            return std::unexpected(LibraryError::ReviewDownload);
+        }
+        if (deck["algorithm"] == Json(1) && deck["parameters"] == Json(1)) {
+            ids.push_back(deck["deckId"]);
+        } else {
+            outdated = true;
+        }
+    }
+    if (purpose == Purpose::Queue && outdated) return std::unexpected(LibraryError::ReviewUpgrade);
+    return ids.dump();
+}
+
+Result<Items> select_records(sql::Connection& connection, std::int64_t scope, const Query& query,
+                             const std::optional<std::string>& item, Purpose purpose) {
+    TRY_LET(const std::string decks, reviewed_decks(connection, scope, query, purpose));
+    static const std::string statement =
+        "SELECT json_object('id',id,'deckId',deck_id,'sourceDeckId',json_extract(entry,'$.data.sourceDeckId'),"
+        "'cardId',card_id,'cardTitle',card_title,'deckTitle',deck_title,"
+        "'prompt',json_extract(recall,'$.prompt'),'answer',json_extract(recall,'$.answer'),"
+        "'context',json(coalesce(json_extract(recall,'$.context'),'{\"kind\":\"card\"}')),"
+        "'recallRevision',json_extract(entry,'$.data.recallRevision'),'state',json_extract(entry,'$.data.state'),"
+        "'studySequence',study_sequence) FROM ("
+        "SELECT r.id,r.deck_id,r.entry,c.id card_id,c.title card_title,own.title deck_title,item.value recall,"
+        "row_number() OVER(PARTITION BY r.id ORDER BY cov.position DESC,r.deck_id) newest,"
+        // An item that the server hasn't released yet is reviewed once the card was opened in study here.
+        "CASE WHEN json_extract(r.entry,'$.data.eligible')=0 THEN ("
+        "SELECT o.sequence FROM local_learning_study_work w,json_each(w.run,'$.items') opened "
+        "JOIN local_outbox o ON o.scope=w.scope AND o.entity_kind='study_run' AND o.entity_id=w.id "
+        "AND json_extract(o.payload,'$.at')=json_extract(opened.value,'$.openedAt') "
+        "WHERE w.scope=r.scope AND json_extract(opened.value,'$.cardId')=c.id AND w.deck_id IN (" +
+        learning::learning_decks +
+        ") AND o.sync_retired=0 AND coalesce(json_extract(o.sync_receipt,'$.status'),'') IN ('','applied') "
+        "ORDER BY coalesce(json_extract(o.sync_receipt,'$.status'),'')='applied' DESC,o.sequence DESC LIMIT 1"
+        ") END study_sequence "
+        "FROM local_learning_read_records r "
+        "JOIN local_learning_read_coverage cov ON cov.scope=r.scope AND cov.deck_id=r.deck_id "
+        "JOIN local_cards c ON c.scope=r.scope AND c.id=json_extract(r.entry,'$.data.cardId') "
+        "JOIN local_decks own ON own.scope=c.scope AND own.id=c.deck_id "
+        "JOIN json_each(c.bundle,'$.recallItems') item "
+        "ON coalesce(json_extract(item.value,'$.serverId'),json_extract(item.value,'$.id'))=r.id "
+        "WHERE r.scope=?1 AND r.kind='review_state' AND r.deck_id IN (SELECT value FROM json_each(?2)) "
+        "AND (EXISTS(SELECT 1 FROM local_download_members m "
+        "WHERE m.scope=r.scope AND m.deck_id=r.deck_id AND m.kind='card' AND m.entity_id=c.id) "
+        "OR EXISTS(SELECT 1 FROM local_download_members d "
+        "JOIN local_deck_downloads p ON p.scope=d.scope AND p.deck_id=d.deck_id "
+        "JOIN local_download_members m ON m.scope=d.scope AND m.deck_id=d.deck_id AND m.kind='card' "
+        "AND m.entity_id=c.id "
+        "WHERE d.scope=r.scope AND d.kind='deck' AND d.entity_id=r.deck_id "
+        "AND json_extract(d.learning,'$.programDeck')=1 "
+        "AND p.root_kind='program' AND p.state='ready' AND p.thumbnails_complete=1 "
+        "AND (c.deck_id=r.deck_id OR EXISTS(SELECT 1 FROM local_card_refs f "
+        "WHERE f.scope=r.scope AND f.deck_id=r.deck_id AND f.card_id=c.id)))) "
+        "AND (?3 IS NULL OR c.id=?3) AND (?4 IS NULL OR r.id=?4) "
+        "AND (?5 IS NULL OR EXISTS(SELECT 1 FROM local_routes route WHERE route.scope=r.scope AND route.id=?5 AND ("
+        "EXISTS(SELECT 1 FROM json_each(route.structure,'$.unsectionedItems') part "
+        "WHERE json_extract(part.value,'$.cardId')=c.id) "
+        "OR EXISTS(SELECT 1 FROM json_each(route.structure,'$.sections') section,"
+        "json_each(section.value,'$.items') part WHERE json_extract(part.value,'$.cardId')=c.id)))) "
+        "AND c.canonical_editor_revision=json_extract(r.entry,'$.data.editorRevision') "
+        "AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=c.scope AND a.deck_id=c.deck_id) "
+        "AND NOT EXISTS(SELECT 1 FROM local_sync_card_tombstones t WHERE t.scope=c.scope AND t.card_id=c.id) "
+        "AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card' "
+        "AND o.entity_id=c.id AND o.sync_retired=0 AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied')"
+        ") WHERE newest=1 AND (coalesce(json_extract(entry,'$.data.eligible'),1)=1 OR study_sequence IS NOT NULL) "
+        "ORDER BY id";
+    return rows(connection, statement, scope, decks, query.card_id, item, query.route_id);
+}
+
+}  // namespace
+
+Result<Items> select_installation(sql::Connection& connection, std::int64_t scope, const Query& query,
+                                  const std::optional<std::string>& item) {
+    if (query.program_participation_id) return std::unexpected(LibraryError::Forbidden);
+    std::optional<std::string> deck = query.deck_id;
+    std::optional<std::set<std::string, std::less<>>> route_cards;
+    if (query.route_id) {
+        TRY_LET(const auto route, installation::definition(connection, scope, *query.route_id));
+        if (!route) return std::unexpected(LibraryError::Missing);
+        if (!deck) deck = route->deck_id;
+        if (const Json::Array* items = route->learning["study"]["route"]["items"].items()) {
+            route_cards.emplace();
+            for (const Json& part : *items) route_cards->emplace(part["cardId"].text());
+        }
+    }
+
+    TRY_LET(Items found,
+            rows(connection,
+                 "SELECT json_object('id',json_extract(q.value,'$.id'),'deckId',coalesce(?2,c.deck_id),"
+                 "'sourceDeckId',c.deck_id,'cardId',c.id,'cardTitle',c.title,'deckTitle',d.title,"
+                 "'prompt',json_extract(q.value,'$.prompt'),'answer',json_extract(q.value,'$.answer'),"
+                 "'context',json(coalesce(json_extract(q.value,'$.context'),'{\"kind\":\"card\"}')),"
+                 "'_clientKey',json_extract(q.value,'$.clientKey'),'history',json('[]')) "
+                 "FROM local_cards c JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id,"
+                 "json_each(c.bundle,'$.recallItems') q "
+                 "WHERE c.scope=?1 AND d.installer_digest IS NULL "
+                 "AND (?2 IS NULL OR c.deck_id=?2 OR EXISTS(SELECT 1 FROM local_card_refs r "
+                 "WHERE r.scope=c.scope AND r.deck_id=?2 AND r.card_id=c.id)) "
+                 "AND (?3 IS NULL OR c.id=?3) AND (?4 IS NULL OR json_extract(q.value,'$.id')=?4) "
+                 "AND json_extract(q.value,'$.isActive') IS NOT 0 "
+                 "AND c.id IN (SELECT json_extract(item.value,'$.cardId') "
+                 "FROM local_learning_study_work w,json_each(w.run,'$.items') item "
+                 "WHERE w.scope=?1 AND json_extract(item.value,'$.openedAt') IS NOT NULL) "
+                 "ORDER BY c.id,json_extract(q.value,'$.id')",
+                 scope, deck, query.card_id, item));
+    Items items;
+    for (Json& candidate : found) {
+        if (route_cards && !route_cards->contains(candidate["cardId"].text())) continue;
+        const Json content = Json::array({candidate["prompt"], candidate["answer"], candidate["context"]});
+        candidate.set("recallRevision", session::store::fingerprint(content.dump()));
+        candidate.set("state", new_state());
+        items.push_back(std::move(candidate));
+    }
+    return items;
+}
+
+Result<Items> select(sql::Connection& connection, std::int64_t scope, const Query& query,
+                     const std::optional<std::string>& item, Purpose purpose) {
+    TRY(query.validate());
+    TRY_LET(const bool installation, installation::owns_scope(connection, scope));
+    if (installation) return select_installation(connection, scope, query, item);
+
+    if (purpose == Purpose::Queue) {
+        TRY_LET(auto carried, resume_installation(connection, scope, query, item));
+        if (carried) return std::move(*carried);
+    }
+    TRY_LET(const auto newer, connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_review_watermark "
+                                                       "WHERE scope=? AND (algorithm!=1 OR parameters!=1))",
+                                                       scope));
+    if (newer == 1) {
+        if (purpose == Purpose::Statistics) return Items{};
+        return std::unexpected(LibraryError::ReviewUpgrade);
+    }
+    // No program can have been downloaded before the device connects to an account.
+    if (query.program_participation_id) return std::unexpected(LibraryError::Missing);
+    return select_records(connection, scope, query, item, purpose);
+}
+
+}  // namespace library::review

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "base/sqlite.h"
+#include "library/error.h"
+
+// Copies of the whole profile, taken before a newer schema changes it. Everything here runs at start-up, while nothing
+// else has the profile open. Copies are never deleted by the program.
+namespace recovery {
+
+struct Error {
+    Error(std::string text) : message(std::move(text)) {}
+    Error(const char* text) : message(text) {}
+    Error(const sql::Error& error) : message(error.message) {}
+    Error(const library::LibraryError& error) : message(error.presentation().message) {}
+    // The operating system's last error.
+    static Error system();
+    static Error system(int number);
+
+    int os_error = 0;  // 0: not from the operating system
+    std::string message;
+};
+
+template <typename T>
+using Result = std::expected<T, Error>;
+
+// What a complete copy consists of.
+struct Manifest {
+    std::uint64_t schema = 0;
+    std::string database_hash;
+    std::vector<std::string> assets;
+
+    std::string text() const;
+    static Result<Manifest> parse(std::string_view text);
+};
+
+// The newest schema that this program can use.
+inline constexpr std::uint64_t current_schema = 23;
+
+// Copies a profile of an older schema; does nothing for a current one or when there is none.
+[[nodiscard]] Result<void> checkpoint_before_migration(const std::filesystem::path& data);
+bool has_checkpoint(const std::filesystem::path& data);
+// True from a copy's completion until the interface has come up once on the migrated profile.
+bool awaiting_start(const std::filesystem::path& data);
+[[nodiscard]] Result<void> mark_started(const std::filesystem::path& data);
+
+// Puts the latest copy back in place of the profile, which is preserved beside it.
+[[nodiscard]] Result<void> restore(const std::filesystem::path& data);
+// Completes a restore that was interrupted. Called at every start, before anything else touches the profile.
+[[nodiscard]] Result<void> finish_pending_restore(const std::filesystem::path& data);
+
+[[nodiscard]] Result<Manifest> verify(const std::filesystem::path& checkpoint);
+// SHA-256 of a file, in lower-case hexadecimal digits.
+[[nodiscard]] Result<std::string> hash(const std::filesystem::path& file);
+
+}  // namespace recovery
