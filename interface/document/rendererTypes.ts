@@ -106,3 +106,8 @@ export interface CardNodeViewEvents extends CardLinkEvents {
   diagramEscape: [node: CardNode]
   imageCropPointerDown: [node: CardNode, event: PointerEvent]
 }
+
+export type CardNodeEmit = <Event extends keyof CardNodeViewEvents>(
+  event: Event,
+  ...values: CardNodeViewEvents[Event]
+) => void

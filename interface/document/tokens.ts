@@ -124,6 +124,11 @@ export function tokenHex(token: unknown): string | undefined {
   return (current && hexOf.get(current)) || undefined
 }
 
+export function isDarkColor(value: string): boolean {
+  const hex = parseColor(value)
+  return hex !== undefined && toOklab(hex)[0] < 0.62
+}
+
 /** A page background is always opaque: a translucent one of an old card is mixed with the white below it. */
 export function blendCardBackground(fill: unknown, opacity: unknown): ColorToken {
   if (fill === null || fill === undefined || fill === 'transparent') return 'white'
@@ -204,9 +209,9 @@ export function tokenizeDiagramColors(source: string): string {
   )
 }
 
-export function applyTokenColors(root: Element): void {
-  const marked = '[data-color-token], [data-highlight-token]'
-  for (const element of [root, ...root.querySelectorAll(marked)] as HTMLElement[]) {
+export function applyTokenColors(root: HTMLElement | DocumentFragment): void {
+  const marked = [...root.querySelectorAll<HTMLElement>('[data-color-token], [data-highlight-token]')]
+  for (const element of root instanceof HTMLElement ? [root, ...marked] : marked) {
     const { colorToken, highlightToken } = element.dataset
     if (colorToken !== undefined) element.style.color = tokenHex(colorToken) ?? colors.ink
     if (highlightToken !== undefined) element.style.backgroundColor = tokenHex(highlightToken) ?? 'transparent'

@@ -1,0 +1,108 @@
+import type { Mermaid, MermaidConfig } from 'mermaid'
+import { normalizeLineEnds } from '../richText'
+import type { DiagramLayoutProfile, DiagramTheme } from '../types'
+import { checkDiagramSource, type InvalidDiagram } from './checkDiagramSource'
+import { sanitizeDiagramSvg } from './sanitizeDiagramSvg'
+
+export type DiagramResult =
+  | { status: 'ready'; svg: string }
+  | InvalidDiagram
+  | { status: 'error'; message: 'renderer-load-failed' | 'render-failed' | 'unsafe-svg' }
+
+function settings(theme: DiagramTheme, profile?: DiagramLayoutProfile): MermaidConfig {
+  const compact = profile === 'compact-flowchart' ? { nodeSpacing: 24, rankSpacing: 24, padding: 10 } : {}
+  return {
+    startOnLoad: false,
+    securityLevel: 'strict',
+    htmlLabels: false,
+    suppressErrorRendering: true,
+    deterministicIds: true,
+    deterministicIDSeed: 'sorvela-diagram',
+    logLevel: 'fatal',
+    theme,
+    flowchart: { htmlLabels: false, useMaxWidth: false, ...compact },
+    c4: { diagramMarginX: 20, diagramMarginY: 8, c4ShapeMargin: 24, c4ShapePadding: 12, messageFontSize: 14 },
+    packet: { bitsPerRow: 16 },
+    themeCSS: '.packetByte { font-size: 12px; }',
+  }
+}
+
+let loading: Promise<Mermaid> | undefined
+
+function loadMermaid(): Promise<Mermaid> {
+  loading ??= import('mermaid').then(({ default: mermaid }) => {
+    mermaid.initialize(settings('default'))
+    return mermaid
+  })
+  // A failed load is tried again by the next diagram.
+  loading.catch(() => (loading = undefined))
+  return loading
+}
+
+let lastRender: Promise<unknown> = Promise.resolve()
+let drawn = 0
+
+/** Mermaid keeps its settings for the whole page: diagrams are drawn one after another. */
+export function renderDiagram(
+  text: string,
+  idBase: string,
+  sequence: number,
+  theme: DiagramTheme,
+  profile?: DiagramLayoutProfile,
+): Promise<DiagramResult> {
+  const invalid = checkDiagramSource(text)
+  if (invalid) return Promise.resolve(invalid)
+  const id = `diagram_${idBase.replace(/[^\w-]/g, '_').slice(0, 80)}_${sequence}_${++drawn}`
+  const render = lastRender.then(() => draw(normalizeLineEnds(text), id, theme, profile))
+  lastRender = render.catch(() => undefined)
+  return render
+}
+
+async function draw(
+  source: string,
+  id: string,
+  theme: DiagramTheme,
+  profile?: DiagramLayoutProfile,
+): Promise<DiagramResult> {
+  let mermaid: Mermaid
+  try {
+    mermaid = await loadMermaid()
+  } catch {
+    return { status: 'error', message: 'renderer-load-failed' }
+  }
+
+  let type: string
+  try {
+    mermaid.initialize(settings(theme))
+    const parsed = await mermaid.parse(source)
+    if (!parsed) return { status: 'invalid', message: 'invalid' }
+    type = parsed.diagramType
+  } catch (error) {
+    return { status: 'invalid', message: 'invalid', line: errorLine(error) }
+  }
+
+  try {
+    if (profile && type.startsWith('flowchart')) mermaid.initialize(settings(theme, profile))
+    const { svg } = await mermaid.render(id, source)
+    const safe = sanitizeDiagramSvg(svg)
+    return safe ? { status: 'ready', svg: safe } : { status: 'error', message: 'unsafe-svg' }
+  } catch {
+    return { status: 'error', message: 'render-failed' }
+  } finally {
+    // A failed render may leave its workplace behind.
+    document.getElementById(`d${id}`)?.remove()
+  }
+}
+
+function errorLine(error: unknown): number | undefined {
+  const { hash, message } = (error ?? {}) as {
+    hash?: { loc?: { first_line?: unknown }; line?: unknown }
+    message?: unknown
+  }
+  const candidates = [
+    hash?.loc?.first_line,
+    (error as { first_line?: unknown } | null)?.first_line,
+    Number(/\bline:?\s+(\d+)/i.exec(String(message ?? ''))?.[1]),
+  ]
+  return candidates.find((line): line is number => Number.isInteger(line) && (line as number) > 0)
+}

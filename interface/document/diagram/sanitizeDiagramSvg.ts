@@ -1,0 +1,124 @@
+/**
+ * The permitted parts of a drawn diagram. Its source is written by learners, archives and suggestions, so the renderer's
+ * output is treated as foreign markup too.
+ */
+const svgElements = new Set(
+  (
+    'svg g defs style title desc path rect circle ellipse line polyline polygon text tspan marker clipPath ' +
+    'linearGradient radialGradient stop foreignObject image'
+  ).split(' '),
+)
+const labelElements = new Set('div span b br code'.split(' '))
+
+const allowedAttributes = new Set(
+  (
+    'id class xmlns xmlns:xlink viewBox width height x y x1 x2 y1 y2 cx cy r rx ry d dx dy points transform style fill ' +
+    'fill-opacity fill-rule stroke stroke-width stroke-dasharray stroke-dashoffset stroke-linecap stroke-linejoin ' +
+    'stroke-opacity opacity offset stop-color stop-opacity font-family font-size font-style font-weight text-anchor ' +
+    'dominant-baseline alignment-baseline marker-start marker-mid marker-end markerWidth markerHeight markerUnits orient ' +
+    'refX refY clip-path role aria-label aria-labelledby aria-describedby aria-roledescription tabindex href xlink:href'
+  ).split(' '),
+)
+const rootOnlyDecoration = [
+  'role',
+  'aria-label',
+  'aria-labelledby',
+  'aria-describedby',
+  'aria-roledescription',
+  'tabindex',
+]
+
+const svgNamespace = 'http://www.w3.org/2000/svg'
+const xhtmlNamespace = 'http://www.w3.org/1999/xhtml'
+
+const embeddedPng = /^data:image\/png;base64,[A-Za-z0-9+/]+={0,2}$/
+const unsafeStyle = /@import|@namespace|expression\s*\(|(?:javascript|data|https?|file)\s*:/i
+const foreignUrl = /url\(\s*(?!(["']?)#[\w:.-]+\1\s*\))/i
+
+/** A style may hide a word behind escapes and comments: neither appears in what the renderer writes. */
+function styleIsSafe(text: string): boolean {
+  const plain = text.replace(/\/\*.*?\*\//gs, '')
+  return !unsafeStyle.test(plain) && !foreignUrl.test(plain) && !/\\[0-9a-f]/i.test(plain)
+}
+
+/** A style element reaches the whole page: every rule must begin with the id of its own diagram. */
+function styleStaysInside(text: string, id: string): boolean {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(text)
+  const scope = `#${CSS.escape(id)}`
+  return [...sheet.cssRules].every((rule) =>
+    rule instanceof CSSStyleRule
+      ? rule.selectorText.split(',').every((selector) => selector.trim().startsWith(scope))
+      : rule instanceof CSSKeyframesRule,
+  )
+}
+
+export function sanitizeDiagramSvg(text: string): string | undefined {
+  const declared =
+    text.includes('xlink:href') && !text.includes('xmlns:xlink')
+      ? text.replace(/<svg\b/, '<svg xmlns:xlink="http://www.w3.org/1999/xlink"')
+      : text
+  const parsed = new DOMParser().parseFromString(declared, 'image/svg+xml')
+  const root = parsed.documentElement
+  if (parsed.querySelector('parsererror') || root?.localName !== 'svg' || root.namespaceURI !== svgNamespace) {
+    return undefined
+  }
+  cleanAttributes(root)
+  for (const child of [...root.childNodes]) cleanNode(child, root.id)
+  if (!root.hasAttribute('viewBox')) return undefined
+
+  centerMindmapLabels(root)
+  for (const name of rootOnlyDecoration) root.removeAttribute(name)
+  root.setAttribute('preserveAspectRatio', 'xMidYMid meet')
+  root.setAttribute('aria-hidden', 'true')
+  root.setAttribute('focusable', 'false')
+  return new XMLSerializer().serializeToString(root)
+}
+
+function isAllowed(element: Element): boolean {
+  if (element.namespaceURI === svgNamespace) return svgElements.has(element.localName)
+  return (
+    element.namespaceURI === xhtmlNamespace &&
+    labelElements.has(element.localName) &&
+    element.parentElement?.closest('foreignObject') != null
+  )
+}
+
+function cleanNode(node: Node, id: string): void {
+  if (node.nodeType === Node.TEXT_NODE) return
+  const element = node as Element
+  if (
+    node.nodeType !== Node.ELEMENT_NODE ||
+    !isAllowed(element) ||
+    (element.localName === 'style' &&
+      !(styleIsSafe(element.textContent!) && styleStaysInside(element.textContent!, id)))
+  ) {
+    node.parentNode?.removeChild(node)
+    return
+  }
+  cleanAttributes(element)
+  for (const child of [...element.childNodes]) cleanNode(child, id)
+}
+
+function cleanAttributes(element: Element): void {
+  for (const { name, value } of [...element.attributes]) {
+    const isReference = name === 'href' || name === 'xlink:href'
+    const kept =
+      allowedAttributes.has(name) &&
+      (isReference
+        ? element.localName === 'image' && embeddedPng.test(value)
+        : name.startsWith('xmlns') || styleIsSafe(value))
+    if (!kept) element.removeAttribute(name)
+  }
+}
+
+/** Labels of mind maps are placed by their middle, but written from their start. */
+function centerMindmapLabels(root: Element): void {
+  if (!/mindmap/i.test(`${root.getAttribute('aria-roledescription')} ${root.getAttribute('class')}`)) return
+  for (const label of root.querySelectorAll('g.label')) {
+    if (!/translate\(\s*-?0(?:\.0+)?[\s,)]/.test(label.getAttribute('transform') ?? '')) continue
+    for (const line of label.querySelectorAll('text')) {
+      if (line.querySelector('.text-outer-tspan')) line.setAttribute('text-anchor', 'middle')
+    }
+  }
+}

@@ -1,0 +1,47 @@
+import katex from 'katex'
+import { characterCount } from '../bundle'
+
+export const maxLatexLength = 5000
+
+export type FormulaResult =
+  | { status: 'ready'; html: string }
+  | { status: 'invalid'; message: 'empty' | 'too-long' | 'unsupported-command' | 'invalid' }
+  | { status: 'error'; message: 'render-failed' }
+
+/** Commands that define macros, load files or put attributes and links into the page. */
+const unsupportedCommand = new RegExp(
+  '\\\\(?:def|edef|gdef|xdef|newcommand|renewcommand|providecommand|include|input|includegraphics|' +
+    'href|url|htmlClass|htmlId|htmlStyle|htmlData)(?![A-Za-z])',
+)
+
+export function renderFormula(latex: string, displayMode = true): FormulaResult {
+  if (!latex.trim()) return { status: 'invalid', message: 'empty' }
+  if (characterCount(latex) > maxLatexLength) return { status: 'invalid', message: 'too-long' }
+  if (unsupportedCommand.test(latex)) return { status: 'invalid', message: 'unsupported-command' }
+  try {
+    const html = katex.renderToString(latex, {
+      displayMode,
+      output: 'htmlAndMathml',
+      throwOnError: true,
+      trust: false,
+      strict: 'warn',
+      maxSize: 20,
+      maxExpand: 1000,
+    })
+    return { status: 'ready', html }
+  } catch (error) {
+    return error instanceof katex.ParseError
+      ? { status: 'invalid', message: 'invalid' }
+      : { status: 'error', message: 'render-failed' }
+  }
+}
+
+/** Plain text as LaTeX, for the placeholder inside the formula field. */
+export function latexText(text: string): string {
+  const written: Record<string, string> = {
+    '\\': '\\textbackslash{}',
+    '^': '\\textasciicircum{}',
+    '~': '\\textasciitilde{}',
+  }
+  return `\\text{${text.replace(/[#$%&_{}\\^~]/g, (sign) => written[sign] ?? `\\${sign}`)}}`
+}

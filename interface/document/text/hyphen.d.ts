@@ -1,0 +1,3 @@
+declare module 'hyphen/ru' {
+  export function hyphenateSync(text: string, options?: { hyphenChar?: string; minWordLength?: number }): string
+}
