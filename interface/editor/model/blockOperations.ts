@@ -1,0 +1,112 @@
+import { newIdentifier } from '@/document/identifiers'
+import { gridCell, gridRows, standardGrid, standardPage } from '@/document/page'
+import { bringToFront, byStackingOrder } from '@/document/stacking'
+import type { CardDocument, CardNode, TableNode } from '@/document/types'
+import { clone } from './bundleEdit'
+import { clampIntoPage, clampOffset, copyOffset, snapStep } from './blockGeometry'
+import type { Point } from '@/document/geometry'
+
+/** These functions change the draft document they are given and answer the ids to select. */
+
+/** Adds blocks above everything else. Without a position a block is centred on the page. */
+export function insertBlock(document: CardDocument, node: CardNode, at?: Point | null): string {
+  const rows = gridRows(document.card)
+  node.w = Math.min(node.w, document.grid.columns)
+  node.h = Math.min(node.h, rows)
+  node.x = at ? at.x : Math.floor((document.grid.columns - node.w) / 2)
+  node.y = at ? at.y : Math.floor((rows - node.h) / 2)
+  clampIntoPage(document, node)
+  document.nodes.push(node)
+  bringToFront(document.nodes, [node])
+  return node.id
+}
+
+export function removeBlocks(document: CardDocument, ids: ReadonlySet<string>) {
+  document.nodes = document.nodes.filter((node) => !ids.has(node.id))
+}
+
+/** Moves blocks by whole steps (half cells when only shapes move). */
+export function moveBlocks(document: CardDocument, ids: ReadonlySet<string>, steps: Point) {
+  const nodes = document.nodes.filter((node) => ids.has(node.id) && node.type !== 'drawing')
+  const step = snapStep(nodes)
+  const { x, y } = clampOffset(document, nodes, { x: steps.x * step, y: steps.y * step })
+  for (const node of nodes) {
+    node.x += x
+    node.y += y
+  }
+}
+
+/** A copy with identifiers of its own; cells follow their columns to the new column ids. */
+export function copyOfBlock<Node extends CardNode>(node: Node): Node {
+  const copy: Node = { ...clone(node), id: newIdentifier('node') }
+  if (copy.type === 'table') renameTableParts(copy)
+  return copy
+}
+
+function renameTableParts(table: TableNode) {
+  const columns = new Map(table.columns.map((column) => [column.id, newIdentifier('col')]))
+  for (const column of table.columns) column.id = columns.get(column.id)!
+  for (const row of table.rows) {
+    row.id = newIdentifier('row')
+    for (const cell of row.cells) cell.columnId = columns.get(cell.columnId) ?? cell.columnId
+  }
+}
+
+/** `keepGroups` names the groups that were copied whole: each becomes a new group, other copies stand alone. */
+export function placeCopies(document: CardDocument, sources: readonly CardNode[], keepGroups: ReadonlySet<string>) {
+  const groups = new Map([...keepGroups].map((id) => [id, newIdentifier('group')]))
+  const offset = copyOffset(document, sources)
+  const copies = byStackingOrder(sources).map((source) => {
+    const copy = copyOfBlock(source)
+    copy.x += offset.x
+    copy.y += offset.y
+    clampIntoPage(document, copy)
+    const groupId = source.groupId && groups.get(source.groupId)
+    if (groupId) copy.groupId = groupId
+    else delete copy.groupId
+    delete copy.locked
+    return copy
+  })
+  document.nodes.push(...copies)
+  bringToFront(document.nodes, copies)
+  return copies
+}
+
+export function groupBlocks(document: CardDocument, ids: ReadonlySet<string>) {
+  const groupId = newIdentifier('group')
+  for (const node of document.nodes) if (ids.has(node.id)) node.groupId = groupId
+}
+
+export function ungroupBlocks(document: CardDocument, groupId: string) {
+  for (const node of document.nodes) if (node.groupId === groupId) delete node.groupId
+}
+
+export type LayerMove = 'bringForward' | 'sendBackward' | 'bringToFront' | 'sendToBack'
+
+export function moveLayer(document: CardDocument, id: string, move: LayerMove) {
+  const order = byStackingOrder(document.nodes)
+  const from = order.findIndex((node) => node.id === id)
+  const [node] = order.splice(from, 1)
+  if (!node) return
+  const to = { bringForward: from + 1, sendBackward: Math.max(0, from - 1), bringToFront: order.length, sendToBack: 0 }
+  order.splice(to[move], 0, node)
+  order.forEach((each, index) => (each.z = index + 1))
+}
+
+export function layerPlace(document: CardDocument, id: string): { isTop: boolean; isBottom: boolean } {
+  const order = byStackingOrder(document.nodes)
+  return { isTop: order.at(-1)?.id === id, isBottom: order[0]?.id === id }
+}
+
+/** Turns the page over to its other orientation; strokes are stored in a frame that turns with it. */
+export function turnPage(document: CardDocument) {
+  const orientation = document.card.orientation === 'portrait' ? 'landscape' : 'portrait'
+  const page = standardPage(orientation)
+  document.card = { ...page, background: document.card.background }
+  document.grid = standardGrid(page)
+  for (const node of document.nodes) {
+    if (node.type === 'drawing') {
+      Object.assign(node, { x: 0, y: 0, w: page.width / gridCell, h: page.height / gridCell })
+    } else clampIntoPage(document, node)
+  }
+}

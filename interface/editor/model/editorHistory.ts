@@ -1,0 +1,238 @@
+import { adoptQuestionIds } from '@/document/bundle'
+import { prepareDocumentForSave } from '@/document/normalize'
+import { refreshCardLinks } from '@/document/references'
+import type { CardBundle, CardDocument, QuestionContext } from '@/document/types'
+import { documentByteSize, documentProblems, maxDocumentBytes, maxNodes } from '@/document/validation'
+import { clone, editBundle, reuseParts } from './bundleEdit'
+
+export const maxUndoSteps = 50
+
+export interface EditorHistoryOptions {
+  save: (bundle: CardBundle) => Promise<CardBundle>
+  initialDirty?: boolean
+  /** A change was refused because the card would outgrow its limits. */
+  onLimit?: () => void
+  /** Typed text reaches the bundle a moment later; every reader of the bundle asks for it first. */
+  settleInput?: () => void
+  now?: () => Date
+}
+
+export interface CommitOptions {
+  /** False for continuous input (typing, titles), which records its undo step by other means. */
+  history?: boolean
+}
+
+/** The card being edited, its undo and redo copies and its save. The only door through which a card changes. */
+export class EditorHistory {
+  bundle: CardBundle
+  undoStack: readonly CardBundle[] = []
+  redoStack: readonly CardBundle[] = []
+  isDirty: boolean
+  isSaving = false
+  lastSavedAt = ''
+  saveError = ''
+  saveFailure: unknown = null
+  /** Counts content changes, for whoever keeps a copy of unsaved work elsewhere. */
+  changes = 0
+
+  private transaction: CardBundle | null = null
+
+  constructor(
+    bundle: CardBundle,
+    private readonly options: EditorHistoryOptions,
+  ) {
+    this.bundle = bundle
+    this.isDirty = options.initialDirty ?? false
+  }
+
+  /** Runs `change` on a draft of the card. False when nothing changed or the card's limits refused it. */
+  commit(change: (draft: CardBundle) => void, { history = true }: CommitOptions = {}): boolean {
+    this.options.settleInput?.()
+    const before = this.bundle
+    const after = editBundle(before, (draft) => {
+      change(draft)
+      releaseLostContexts(draft)
+    })
+    if (after === before) return false
+    if (exceedsLimits(before, after)) {
+      this.options.onLimit?.()
+      return false
+    }
+    if (history) this.pushHistory(before)
+    this.replace(after)
+    return true
+  }
+
+  /** A step of a pointer gesture or of typing: no undo entry, no limits; the gesture's end settles both. */
+  preview(bundle: CardBundle) {
+    this.bundle = bundle
+  }
+
+  /** Puts typed text into the card without asking for typed text first. */
+  typed(change: (draft: CardBundle) => void) {
+    const after = editBundle(this.bundle, change)
+    if (after === this.bundle) return
+    if (exceedsLimits(this.bundle, after)) this.options.onLimit?.()
+    this.replace(after)
+  }
+
+  pushHistory(copy: CardBundle) {
+    this.undoStack = [...this.undoStack, copy].slice(-maxUndoSteps)
+    this.redoStack = []
+  }
+
+  markDirty() {
+    this.isDirty = true
+    this.changes++
+  }
+
+  undo = () => this.step('undo')
+  redo = () => this.step('redo')
+
+  private step(direction: 'undo' | 'redo'): boolean {
+    this.options.settleInput?.()
+    this.endEditTransaction()
+    if (this.isSaving) return false
+    const source = direction === 'undo' ? this.undoStack : this.redoStack
+    const copy = source.at(-1)
+    if (!copy) return false
+    const current = this.bundle
+    if (direction === 'undo') {
+      this.undoStack = source.slice(0, -1)
+      this.redoStack = [...this.redoStack, current]
+    } else {
+      this.redoStack = source.slice(0, -1)
+      this.undoStack = [...this.undoStack, current]
+    }
+    // Title and tags are typed without undo steps: an older copy must not take them back.
+    const { title } = current
+    this.replace({ ...copy, title, meta: { ...copy.meta, tags: current.meta.tags } })
+    return true
+  }
+
+  /** In-place editing of text, code and diagrams is one undo step from entering to leaving the block. */
+  beginEditTransaction() {
+    this.transaction ??= this.bundle
+  }
+
+  endEditTransaction() {
+    this.options.settleInput?.()
+    const copy = this.transaction
+    this.transaction = null
+    if (copy && copy.document !== this.bundle.document) this.pushHistory(copy)
+  }
+
+  cancelEditTransaction() {
+    this.transaction = null
+  }
+
+  resetCleanState() {
+    this.isDirty = false
+    this.saveError = ''
+    this.saveFailure = null
+  }
+
+  /** The saved bundle; null when the card has problems, false when the save failed. */
+  async saveNow(): Promise<CardBundle | null | false> {
+    this.options.settleInput?.()
+    const sent = this.bundle
+    const document = prepareDocumentForSave(sent.document)
+    const copy = { ...sent, document, links: refreshCardLinks(document) }
+    if (documentProblems(document).length > 0) {
+      this.saveError = 'Документ не прошел валидацию'
+      return null
+    }
+    this.saveError = ''
+    this.saveFailure = null
+    this.isSaving = true
+    try {
+      const saved = await this.options.save(copy)
+      this.options.settleInput?.()
+      this.adoptSaved(sent, saved)
+      this.lastSavedAt = (this.options.now?.() ?? new Date()).toLocaleTimeString('ru', {
+        hour: '2-digit',
+        minute: '2-digit',
+        second: '2-digit',
+      })
+      return saved
+    } catch (failure) {
+      this.saveFailure = failure
+      this.saveError = messageOf(failure) || 'Ошибка сохранения'
+      return false
+    } finally {
+      this.isSaving = false
+    }
+  }
+
+  /**
+   * Work done while the save ran stays, and the card then stays dirty. Questions keep the identity they were just
+   * given in every undo and redo copy too: a restored copy must not give them a new one, their review history hangs
+   * on it.
+   */
+  private adoptSaved(sent: CardBundle, saved: CardBundle) {
+    const untouched = this.bundle === sent
+    const named = (bundle: CardBundle) => withSavedIds(bundle, saved)
+    this.undoStack = this.undoStack.map(named)
+    this.redoStack = this.redoStack.map(named)
+    if (this.transaction) this.transaction = named(this.transaction)
+    this.bundle = untouched
+      ? reuseParts(sent, withShownImages(saved, sent))
+      : withStoredImages(named(this.bundle), saved)
+    if (untouched) this.isDirty = false
+  }
+
+  private replace(bundle: CardBundle) {
+    this.bundle = bundle
+    this.markDirty()
+  }
+}
+
+export function exceedsLimits(before: CardBundle, after: CardBundle): boolean {
+  const count = after.document.nodes.length
+  if (count > maxNodes && count > before.document.nodes.length) return true
+  if (after.document === before.document || roughSize(after.document) < maxDocumentBytes * 0.9) return false
+  const size = documentByteSize(after.document)
+  return size > maxDocumentBytes && size > documentByteSize(before.document)
+}
+
+/** The exact size needs every text sanitised: too slow for each change, and rarely the question. */
+const roughSize = (document: CardDocument) => new TextEncoder().encode(JSON.stringify(document)).length
+
+/** A question bound to a block or group that is gone would make every save of the card fail. */
+function releaseLostContexts(draft: CardBundle) {
+  const nodes = new Set(draft.document.nodes.map((node) => node.id))
+  const groups = new Set(draft.document.nodes.map((node) => node.groupId))
+  const lost = (context: QuestionContext) =>
+    (context.kind === 'node' && !nodes.has(context.nodeId)) || (context.kind === 'group' && !groups.has(context.groupId))
+  for (const question of [...draft.recallItems, ...draft.quizzes]) {
+    if (!question.programTemplateProtected && lost(question.context)) question.context = { kind: 'card' }
+  }
+}
+
+function withSavedIds(bundle: CardBundle, saved: CardBundle): CardBundle {
+  const questions = clone({ recallItems: bundle.recallItems, quizzes: bundle.quizzes })
+  adoptQuestionIds(questions, saved)
+  return reuseParts(bundle, { ...bundle, ...questions })
+}
+
+/** Images keep the address they are shown at, so that a save never makes the page flicker. */
+function withShownImages(saved: CardBundle, shown: CardBundle): CardBundle {
+  const urls = new Map(shown.assets.map((asset) => [asset.id, asset.url]))
+  return { ...saved, assets: saved.assets.map((asset) => ({ ...asset, url: urls.get(asset.id) || asset.url })) }
+}
+
+function withStoredImages(bundle: CardBundle, saved: CardBundle): CardBundle {
+  const stored = new Set(saved.assets.filter((asset) => asset.source === 'api').map((asset) => asset.id))
+  const assets = bundle.assets.map((asset) => {
+    if (asset.source !== 'local' || !stored.has(asset.id)) return asset
+    const { file: _file, ...rest } = asset
+    return { ...rest, source: 'api' as const }
+  })
+  return { ...bundle, assets }
+}
+
+function messageOf(failure: unknown): string {
+  if (typeof failure === 'string') return failure
+  const message = (failure as { message?: unknown } | null)?.message
+  return typeof message === 'string' ? message : ''
+}

@@ -1,0 +1,74 @@
+import { dropUnusedLocalAssets, localDocumentHash } from '@/document/bundle'
+import type { CardSnapshot, EditorGateway } from '@/desktop/localLibraryTypes'
+import type { CardAsset, CardBundle } from '@/document/types'
+
+export interface EditorPersistenceOptions {
+  gateway: Pick<EditorGateway, 'commitCard'>
+  /** This editor was opened to create the card. */
+  createOnSave: boolean
+  localRevision: number
+  recoveredDraft: boolean
+  onSnapshot?: (snapshot: CardSnapshot) => void
+}
+
+export type EditorPersistence = ReturnType<typeof createEditorPersistence>
+
+/** Turns "save this card" into one repeatable commit of the library. */
+export function createEditorPersistence(opened: CardBundle, options: EditorPersistenceOptions) {
+  let localRevision = options.localRevision
+  let attempt: { content: string; operationId: string } | null = null
+  // A card that was never stored has no images in the library yet; its pictures all travel with the first save.
+  let storedImages = new Set(opened.assets.filter((asset) => asset.source === 'api').map((asset) => asset.id))
+  const files = new Map<string, File>()
+
+  /** Undo can bring back an image that a save in between has dropped from the library: it is then sent again. */
+  function sendable(asset: CardAsset): CardAsset {
+    if (asset.file) files.set(asset.id, asset.file)
+    if (asset.source === 'local' || storedImages.has(asset.id)) return asset
+    const file = files.get(asset.id) ?? fileFromDataUrl(asset)
+    return file ? { ...asset, source: 'local', file } : asset
+  }
+
+  return {
+    initialDirty: options.recoveredDraft,
+    get localRevision() {
+      return localRevision
+    },
+    async saveCardBundle(bundle: CardBundle): Promise<CardBundle> {
+      const copy: CardBundle = {
+        ...bundle,
+        documentHash: localDocumentHash(bundle),
+        contentVersion: bundle.contentVersion + 1,
+        assets: bundle.assets.map(sendable),
+      }
+      dropUnusedLocalAssets(copy)
+      const content = contentOf(copy)
+      if (attempt?.content !== content) attempt = { content, operationId: crypto.randomUUID() }
+      const snapshot = await options.gateway.commitCard(copy, {
+        create: localRevision === 0 && options.createOnSave,
+        expectedLocalRevision: localRevision,
+        operationId: attempt.operationId,
+      })
+      attempt = null
+      localRevision = snapshot.localRevision
+      storedImages = new Set(snapshot.bundle.assets.map((asset) => asset.id))
+      options.onSnapshot?.(snapshot)
+      return snapshot.bundle
+    },
+  }
+}
+
+/** Images are told apart by their file, so that megabytes of picture data aren't written out to compare them. */
+const contentOf = (bundle: CardBundle) =>
+  JSON.stringify(bundle, (key, value) => {
+    if (key === 'url') return undefined
+    return value instanceof File ? [value.name, value.size, value.type, value.lastModified].join('\0') : value
+  })
+
+/** The policy of the page forbids fetching even data addresses, so the picture is decoded here. */
+function fileFromDataUrl({ url, name, mimeType }: CardAsset): File | null {
+  const data = /^data:([^;,]*);base64,(.*)$/s.exec(url)
+  if (!data) return null
+  const bytes = Uint8Array.from(atob(data[2]!), (character) => character.charCodeAt(0))
+  return new File([bytes], name, { type: data[1] || mimeType })
+}

@@ -1,0 +1,110 @@
+import { newIdentifier } from '@/document/identifiers'
+import { escapeHtml, richTextToPlain, sanitizeRichText } from '@/document/richText'
+import type { TableCell, TableNode } from '@/document/types'
+import type { TableCellAddress } from '@/document/rendererTypes'
+
+const average = (sizes: readonly (number | undefined)[]) =>
+  sizes.length ? sizes.reduce<number>((sum, size) => sum + (size ?? 1), 0) / sizes.length : 1
+
+const emptyCopy = ({ html: _html, ...cell }: TableCell, columnId = cell.columnId): TableCell => ({
+  ...cell,
+  columnId,
+  text: '',
+})
+
+export function addTableRow(table: TableNode, afterRowId?: string) {
+  const found = table.rows.findIndex((row) => row.id === afterRowId)
+  const model = table.rows[found] ?? table.rows.at(-1)
+  const cells = table.columns.map(({ id }) => {
+    const cell = model?.cells.find((each) => each.columnId === id)
+    return cell ? emptyCopy(cell) : { columnId: id, text: '', wrapMode: 'syllables' as const }
+  })
+  const height = found < 0 ? average(table.rows.map((row) => row.height)) : table.rows[found]!.height
+  table.rows.splice(found < 0 ? table.rows.length : found + 1, 0, { id: newIdentifier('row'), height: height ?? 1, cells })
+}
+
+export function addTableColumn(table: TableNode, afterColumnId?: string) {
+  const found = table.columns.findIndex((column) => column.id === afterColumnId)
+  const column = { id: newIdentifier('col'), width: average(table.columns.map((each) => each.width)) }
+  for (const row of table.rows) {
+    const model = row.cells.find((cell) => cell.columnId === afterColumnId) ?? row.cells.at(-1)
+    row.cells.push(model ? emptyCopy(model, column.id) : { columnId: column.id, text: '', wrapMode: 'syllables' })
+  }
+  table.columns.splice(found < 0 ? table.columns.length : found + 1, 0, column)
+}
+
+export function removeTableRow(table: TableNode, rowId?: string) {
+  if (table.rows.length <= 1) return
+  const found = table.rows.findIndex((row) => row.id === rowId)
+  table.rows.splice(found < 0 ? table.rows.length - 1 : found, 1)
+}
+
+export function removeTableColumn(table: TableNode, columnId?: string) {
+  if (table.columns.length <= 1) return
+  const found = table.columns.findIndex((column) => column.id === columnId)
+  const [removed] = table.columns.splice(found < 0 ? table.columns.length - 1 : found, 1)
+  for (const row of table.rows) row.cells = row.cells.filter((cell) => cell.columnId !== removed!.id)
+}
+
+export function equalizeTableColumns(table: TableNode) {
+  for (const column of table.columns) column.width = 1
+}
+
+export function setCellHtml(table: TableNode, rowId: string, columnId: string, html: string) {
+  const cell = findCell(table, rowId, columnId)
+  if (!cell) return
+  cell.html = sanitizeRichText(html)
+  cell.text = richTextToPlain(cell.html)
+}
+
+export const findCell = (table: TableNode, rowId: string, columnId: string) =>
+  table.rows.find((row) => row.id === rowId)?.cells.find((cell) => cell.columnId === columnId)
+
+export const cellHtml = (cell: TableCell) => cell.html ?? escapeHtml(cell.text)
+
+/** Every cell of the rectangle between two cells. */
+export function cellRange(table: TableNode, from: TableCellAddress, to: TableCellAddress): TableCellAddress[] {
+  const span = (list: readonly { id: string }[], a: string, b: string) => {
+    const ends = [list.findIndex(({ id }) => id === a), list.findIndex(({ id }) => id === b)].sort((x, y) => x - y)
+    return list.slice(ends[0]!, ends[1]! + 1)
+  }
+  return span(table.rows, from.rowId, to.rowId).flatMap((row) =>
+    span(table.columns, from.columnId, to.columnId).map((column) => ({
+      nodeId: table.id,
+      rowId: row.id,
+      columnId: column.id,
+    })),
+  )
+}
+
+/** Fills cells rightwards and downwards from one cell; what the table can't hold is reported as dropped. */
+export function fillCells(table: TableNode, from: TableCellAddress, values: readonly (readonly string[])[]) {
+  const firstRow = table.rows.findIndex((row) => row.id === from.rowId)
+  const firstColumn = table.columns.findIndex((column) => column.id === from.columnId)
+  const filled: TableCellAddress[] = []
+  let dropped = false
+  values.forEach((line, rowOffset) =>
+    line.forEach((text, columnOffset) => {
+      const row = table.rows[firstRow + rowOffset]
+      const column = table.columns[firstColumn + columnOffset]
+      const cell = row && column && findCell(table, row.id, column.id)
+      if (!cell) return void (dropped = true)
+      cell.text = text
+      delete cell.html
+      filled.push({ nodeId: table.id, rowId: row.id, columnId: column.id })
+    }),
+  )
+  return { filled, dropped }
+}
+
+/** Moves a border between two neighbours by a fraction of the whole; neither shrinks to nothing. */
+export function moveBoundary(sizes: readonly (number | undefined)[], boundary: number, fraction: number): number[] {
+  const result = sizes.map((size) => (typeof size === 'number' && size > 0 ? size : 1))
+  const total = result.reduce((sum, size) => sum + size, 0)
+  const pair = result[boundary]! + result[boundary + 1]!
+  const least = Math.min(0.05 * total, 0.45 * pair)
+  const first = Math.min(pair - least, Math.max(least, result[boundary]! + fraction * total))
+  result[boundary] = first
+  result[boundary + 1] = pair - first
+  return result
+}
