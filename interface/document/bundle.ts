@@ -105,7 +105,7 @@ export function dropUnusedLocalAssets(bundle: CardBundle): void {
  * Gives the questions of another copy of a card (an undo step, say) the ids that the saved card gave them. Without this,
  * undoing past a save and saving again would make a new question and orphan its review history.
  */
-export function adoptQuestionIds(copy: CardBundle, saved: CardBundle): void {
+export function adoptQuestionIds(copy: Questions, saved: Questions): void {
   const adopt = (items: Keyed[], from: Keyed[]) => {
     const byKey = new Map(from.flatMap((item) => (item.clientKey && item.id ? [[item.clientKey, item.id]] : [])))
     for (const item of items) if (!item.id && item.clientKey) item.id = byKey.get(item.clientKey) ?? item.id
@@ -115,6 +115,7 @@ export function adoptQuestionIds(copy: CardBundle, saved: CardBundle): void {
   adopt(options(copy.quizzes), options(saved.quizzes))
 }
 
+type Questions = Pick<CardBundle, 'recallItems' | 'quizzes'>
 type Keyed = Pick<RecallItem, 'id' | 'clientKey'>
 
 function options(quizzes: Quiz[]): Keyed[] {

@@ -1,7 +1,7 @@
 import { adoptQuestionIds } from '@/document/bundle'
 import { prepareDocumentForSave } from '@/document/normalize'
 import { refreshCardLinks } from '@/document/references'
-import type { CardBundle, CardDocument, QuestionContext } from '@/document/types'
+import type { CardBundle, CardDocument, CardNode, QuestionContext } from '@/document/types'
 import { documentByteSize, documentProblems, maxDocumentBytes, maxNodes } from '@/document/validation'
 import { clone, editBundle, reuseParts } from './bundleEdit'
 
@@ -58,20 +58,27 @@ export class EditorHistory {
       this.options.onLimit?.()
       return false
     }
-    if (history) this.pushHistory(before)
+    if (history) {
+      const editing = this.transaction !== null
+      this.endEditTransaction()
+      this.pushHistory(before)
+      if (editing) this.transaction = after
+    }
     this.replace(after)
     return true
   }
 
-  /** A step of a pointer gesture or of typing: no undo entry, no limits; the gesture's end settles both. */
-  preview(bundle: CardBundle) {
-    this.bundle = bundle
-  }
-
-  /** Puts typed text into the card without asking for typed text first. */
-  typed(change: (draft: CardBundle) => void) {
-    const after = editBundle(this.bundle, change)
-    if (after === this.bundle) return
+  /**
+   * Puts typed text into its block. Only that block is written anew, and no limit refuses it: text once typed stays, an
+   * overfull card is refused by its save.
+   */
+  typeInto<Node extends CardNode>(node: Node, change: (draft: Node) => void) {
+    const { document } = this.bundle
+    const draft = clone(node)
+    change(draft)
+    if (JSON.stringify(draft) === JSON.stringify(node)) return
+    const nodes = document.nodes.map((each) => (each.id === node.id ? draft : each))
+    const after = { ...this.bundle, document: { ...document, nodes } }
     if (exceedsLimits(this.bundle, after)) this.options.onLimit?.()
     this.replace(after)
   }
@@ -86,8 +93,13 @@ export class EditorHistory {
     this.changes++
   }
 
-  undo = () => this.step('undo')
-  redo = () => this.step('redo')
+  undo(): boolean {
+    return this.step('undo')
+  }
+
+  redo(): boolean {
+    return this.step('redo')
+  }
 
   private step(direction: 'undo' | 'redo'): boolean {
     this.options.settleInput?.()

@@ -96,15 +96,3 @@ export function fillCells(table: TableNode, from: TableCellAddress, values: read
   )
   return { filled, dropped }
 }
-
-/** Moves a border between two neighbours by a fraction of the whole; neither shrinks to nothing. */
-export function moveBoundary(sizes: readonly (number | undefined)[], boundary: number, fraction: number): number[] {
-  const result = sizes.map((size) => (typeof size === 'number' && size > 0 ? size : 1))
-  const total = result.reduce((sum, size) => sum + size, 0)
-  const pair = result[boundary]! + result[boundary + 1]!
-  const least = Math.min(0.05 * total, 0.45 * pair)
-  const first = Math.min(pair - least, Math.max(least, result[boundary]! + fraction * total))
-  result[boundary] = first
-  result[boundary + 1] = pair - first
-  return result
-}

@@ -1,0 +1,115 @@
+import { describe, expect, it } from 'vitest'
+import { newDrawingNode } from '@/document/factories'
+import { imageBlock, localImage, testCard, textBlock } from '../testCards'
+import { InternalClipboard } from './internalClipboard'
+import { insertImages, prepareImages } from './images'
+import { insertPastedText, pasteBlocks } from './pasteBlocks'
+import { classifyPaste, parseTablePaste, parseTabSeparated } from './pasteFormats'
+
+const paste = (data: object) => classifyPaste({ internalPayload: null, files: [], tsv: '', text: '', html: '', ...data })
+const lines = (count: number) => Array.from({ length: count }, (_, row) => `${row}\tx`).join('\n')
+const file = (type: string, size = 10) => new File([new Uint8Array(size)], 'f', { type })
+
+it.each([
+  ['copied blocks', { internalPayload: {}, text: 'x' }, { kind: 'internal-nodes' }],
+  ['images beside others', { files: [file('image/png'), file('image/gif')] }, { kind: 'images', rejectedFiles: [{}] }],
+  ['foreign files', { files: [file('image/gif')] }, { kind: 'unsupported', reason: 'unsupported-files' }],
+  ['a table', { text: 'a\tb\nc\td', html: '<b>a</b>' }, { kind: 'table', rows: [['a', 'b'], ['c', 'd']] }],
+  ['one line with a tab', { text: 'a\tb' }, { kind: 'text' }],
+  ['50 rows', { tsv: lines(50) }, { kind: 'table' }],
+  ['51 rows', { tsv: lines(51) }, { kind: 'unsupported', reason: 'table-too-large' }],
+  ['long text', { text: 'ы'.repeat(60_000) }, { kind: 'text', truncated: true, text: 'ы'.repeat(50_000) }],
+  ['nothing', {}, { kind: 'unsupported', reason: 'empty' }],
+])('recognises %s', (_, data, expected) => {
+  expect(paste(data)).toMatchObject(expected)
+})
+
+it('reads quoted cells and pads short rows', () => {
+  expect(parseTabSeparated('"a\tb ""c"""\tx\r\ny\n\t\n')).toEqual({ ok: true, rows: [['a\tb "c"', 'x'], ['y', '']] })
+  expect(parseTabSeparated('"a\tb\nc\td')).toEqual({ ok: false, reason: 'invalid' })
+  expect(parseTablePaste('', 'a\tb')).toMatchObject({ ok: true })
+})
+
+describe('copied blocks', () => {
+  const marker = { schemaVersion: 1 as const, editorInstanceId: 'e', sourceCardId: 'card', copyToken: 't' }
+  function clipboards() {
+    const stored = new Map<string, string>()
+    const time = { now: 0 }
+    const storage = {
+      getItem: (key: string) => stored.get(key) ?? null,
+      setItem: (key: string, value: string) => void stored.set(key, value),
+      removeItem: (key: string) => void stored.delete(key),
+    }
+    const open = () => new InternalClipboard({ storage: () => storage, now: () => time.now })
+    const first = open()
+    first.stageSelection({ groupedSourceIds: new Set(['g']), nodes: [textBlock('a')], sourceCardId: 'card' })
+    first.commitPayload(marker)
+    return { first, open, time }
+  }
+
+  it('survive a restart for half an hour, within one profile', () => {
+    const { open, time } = clipboards()
+    time.now = 1_700_000
+    const stranger = open()
+    stranger.accessContext = 'other:none'
+    expect(stranger.isCurrentPayload(marker)).toBe(false)
+    const restarted = open()
+    expect(restarted.isCurrentPayload(marker)).toBe(true)
+    expect(restarted.selectionForSource('card')!.groupedSourceIds).toEqual(new Set(['g']))
+    time.now = 1_800_001
+    expect(open().isCurrentPayload(marker)).toBe(false)
+  })
+
+  it('are pasted each time beside the last copies, groups as new groups', () => {
+    const card = testCard([textBlock('a', { groupId: 'g' }), textBlock('b', { groupId: 'g' })])
+    const copy = (nodes: typeof card.document.nodes, group: string) => ({
+      nodes,
+      sourceCardId: 'card',
+      groupedSourceIds: new Set([group]),
+    })
+    const first = pasteBlocks(card, copy([...card.document.nodes], 'g'), () => null)
+    if (typeof first === 'string') throw new Error(first)
+    expect(first.map((node) => node.x)).toEqual([2, 2])
+    expect(new Set(card.document.nodes.map((node) => node.groupId)).size).toBe(2)
+    expect(pasteBlocks(card, copy(first, first[0]!.groupId!), () => null)).toMatchObject([{ x: 4 }, { x: 4 }])
+  })
+
+  it('carry images only within their card, and drawings only into an open one', () => {
+    const image = { nodes: [imageBlock('i', 'asset')], sourceCardId: 'other', groupedSourceIds: new Set<string>() }
+    expect(pasteBlocks(testCard([], { assets: [localImage('asset')] }), image, () => null)).toBe('cross-card-image')
+    const locked = testCard()
+    const drawing = newDrawingNode(locked.document)
+    locked.document.nodes = [{ ...drawing, locked: true }]
+    const copied = { nodes: [drawing], sourceCardId: 'card', groupedSourceIds: new Set<string>() }
+    expect(pasteBlocks(locked, copied, () => [])).toBe('drawing-unavailable')
+  })
+})
+
+it('makes a text block of a web page, or of its plain text when nothing of it shows', () => {
+  const card = testCard()
+  expect(insertPastedText(card, { html: '<script>x</script>', text: '' }, null)).toBeNull()
+  insertPastedText(card, { html: '<div onclick="x()"><b>Да</b></div><img src=x>', text: 'Да' }, null)
+  insertPastedText(card, { html: '<img src=x>', text: 'a\n\nb' }, { x: 90, y: 90 })
+  expect(card.document.nodes).toMatchObject([
+    { content: { html: '<p><b>Да</b></p>' } },
+    { content: { html: '<p>a</p><p>b</p>' }, x: 26 },
+  ])
+})
+
+describe('images', () => {
+  const tools = { measure: async () => ({ width: 100, height: 50 }), address: () => 'blob:x', now: () => new Date(0) }
+  it('are taken in order while the insertion has room', async () => {
+    const sizes = [4.5, 4.5, 4.5, 4.5, 4.5, 4.5, 2].map((size) => file('image/png', size * 1_000_000))
+    const { images, rejectedFiles } = await prepareImages(sizes, tools)
+    expect([images.length, rejectedFiles.map(({ reason }) => reason)]).toEqual([6, ['batch-too-large']])
+    const many = await prepareImages(Array.from({ length: 11 }, () => file('image/png')), tools)
+    expect(many.rejectedFiles).toMatchObject([{ reason: 'too-many-images' }])
+  })
+
+  it('step right and down from one another', () => {
+    const card = testCard()
+    const small = (id: string) => ({ ...localImage(id), width: 1, height: 40 })
+    insertImages(card, [small('a'), small('b')], { x: 3, y: 0 })
+    expect(card.document.nodes.map(({ x, y }) => [x, y])).toEqual([[3, 0], [4, 1]])
+  })
+})

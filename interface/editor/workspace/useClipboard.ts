@@ -1,0 +1,208 @@
+import type { TableCellAddress } from '@/document/rendererTypes'
+import { turnedStrokes, type DrawingController } from '../drawing/drawingController'
+import { exceedsLimits } from '../model/editorHistory'
+import { editBundle } from '../model/bundleEdit'
+import { internalClipboard } from '../model/internalClipboard'
+import { insertPastedTable, insertPastedText, pasteBlocks, type PasteRefusal } from '../model/pasteBlocks'
+import {
+  classifyPaste,
+  NODES_TYPE,
+  parseTablePaste,
+  pasteLimits,
+  readMarker,
+  STROKES_TYPE,
+  TABLE_TYPE,
+  type ClipboardMarker,
+} from '../model/pasteFormats'
+import { fillCells } from '../model/tableOperations'
+import { groupMembers } from '../model/selection'
+import { isNodeType, limitMessage, type EditorSession } from './session'
+import { rejectionMessage, unsupportedMessage, type ImageEditing } from './useImages'
+import type { TableEditing } from './useTableEditing'
+import type { TextEditing } from './useTextEditing'
+
+const messages = {
+  expired: 'Скопированные блоки больше недоступны. Скопируйте их в Сорвела ещё раз.',
+  'cross-card-image': 'Изображения пока нельзя копировать между карточками. Добавьте файл заново.',
+  'drawing-outside': 'Рисунок целиком не помещается на карточке.',
+  'drawing-limit': 'Вставка рисунка превысит лимит данных карточки.',
+  'drawing-unavailable': 'Чтобы вставить штрихи, покажите и разблокируйте рисунок.',
+  tableTooLarge: 'Таблица слишком большая. Допустимо до 50 строк, 12 столбцов и 600 ячеек.',
+  clipped: 'Часть данных не поместилась. Добавьте строки или столбцы и повторите вставку.',
+  truncated: 'Вставлен текст длиной до 50 000 символов; остаток не добавлен.',
+} satisfies Record<PasteRefusal, string> & Record<string, string>
+
+interface ClipboardParts {
+  text: TextEditing
+  tables: TableEditing
+  images: ImageEditing
+  drawing: DrawingController
+  allowImages: () => boolean
+  /** Note templates take plain text only. */
+  textOnly: () => boolean
+  focusPage: () => void
+}
+
+export function useClipboard(session: EditorSession, parts: ClipboardParts) {
+  const editorInstanceId = crypto.randomUUID()
+  const { text, tables, images, drawing } = parts
+
+  const isField = (target: EventTarget | null) =>
+    target instanceof HTMLElement && target.closest('input, select, textarea, math-field') !== null
+  const isEditable = (target: EventTarget | null) => target instanceof HTMLElement && target.isContentEditable
+
+  function onCopy(event: ClipboardEvent, { cut = false } = {}) {
+    if (!event.clipboardData || isField(event.target) || isEditable(event.target)) return
+    if (isNodeType(session.editingNode.value, 'drawing')) {
+      if (!drawing.copy()) return
+      event.preventDefault()
+      event.clipboardData.clearData()
+      event.clipboardData.setData(STROKES_TYPE, '1')
+      if (cut) drawing.remove()
+      return
+    }
+    const nodes = session.targets.value
+    if (nodes.length === 0 || !document.getSelection()?.isCollapsed) return
+    const ids = new Set(nodes.map((node) => node.id))
+    const groups = new Set(nodes.flatMap((node) => node.groupId ?? []))
+    const whole = [...groups].filter((id) => groupMembers(session.document.value, id).every((node) => ids.has(node.id)))
+    const sourceCardId = session.history.bundle.id
+    const marker: ClipboardMarker = { schemaVersion: 1, editorInstanceId, sourceCardId, copyToken: crypto.randomUUID() }
+    internalClipboard.stageSelection({ groupedSourceIds: new Set(whole), nodes, sourceCardId })
+    try {
+      event.clipboardData.setData(NODES_TYPE, JSON.stringify(marker))
+    } catch {
+      return internalClipboard.clear()
+    }
+    if (internalClipboard.commitPayload(marker)) event.preventDefault()
+  }
+
+  function onPaste(event: ClipboardEvent) {
+    const data = event.clipboardData
+    if (!data || event.defaultPrevented || isField(event.target)) return
+    if (isNodeType(session.editingNode.value, 'drawing') && data.types.includes(STROKES_TYPE) && drawing.paste()) {
+      return event.preventDefault()
+    }
+    const files = [...data.files]
+    const plain = data.getData('text/plain')
+    const html = data.getData('text/html')
+    const tsv = data.getData(TABLE_TYPE)
+    if (isEditable(event.target) && (plain || html || tsv || files.length === 0)) return
+    if (parts.textOnly()) {
+      event.preventDefault()
+      if (plain.trim()) insertText('', plain.trim())
+      return
+    }
+    const found = readMarker(data.getData(NODES_TYPE))
+    const marker = found && internalClipboard.isCurrentPayload(found) ? found : null
+    const paste = classifyPaste({ internalPayload: marker, files, tsv, text: plain, html })
+    if (paste.kind === 'unsupported' && paste.reason === 'empty' && !found) return
+    event.preventDefault()
+    session.leaveBlock()
+    switch (paste.kind) {
+      case 'internal-nodes':
+        pasteCopied(paste.payload.sourceCardId)
+        break
+      case 'images':
+        if (!parts.allowImages()) session.notify(unsupportedMessage, 'error')
+        // The list goes whole: the insertion names every file it can't take.
+        else void images.addImagesFromFiles(files, session.pastePoint.value)
+        break
+      case 'table':
+        insertTable(paste.rows)
+        break
+      case 'html':
+        insertText(paste.html, plain, paste.truncated)
+        break
+      case 'text':
+        insertText('', paste.text, paste.truncated)
+        break
+      case 'unsupported':
+        if (found) session.notify(messages.expired, 'warning')
+        else if (paste.reason === 'table-too-large') session.notify(messages.tableTooLarge, 'error')
+        else session.notify(rejectionMessage(paste.rejectedFiles), 'error')
+    }
+    parts.focusPage()
+  }
+
+  function pasteCopied(sourceCardId: string) {
+    const copied = internalClipboard.selectionForSource(sourceCardId)
+    if (!copied) return session.notify(messages.expired, 'warning')
+    const { bundle } = session.history
+    let result: ReturnType<typeof pasteBlocks> = 'expired'
+    const pasted = editBundle(bundle, (draft) => {
+      result = pasteBlocks(draft, copied, (strokes, source) =>
+        turnedStrokes({ strokes, orientation: source.w > source.h ? 'landscape' : 'portrait' }, draft.document.card),
+      )
+    })
+    if (typeof result === 'string') return session.notify(messages[result as PasteRefusal], 'warning')
+    const nodes = result as Exclude<typeof result, string>
+    if (exceedsLimits(bundle, pasted)) {
+      const withDrawing = nodes.some((node) => node.type === 'drawing')
+      return session.notify(withDrawing ? messages['drawing-limit'] : limitMessage, 'warning')
+    }
+    session.commit((draft) => Object.assign(draft, { document: pasted.document }))
+    session.selectIds(nodes.map((node) => node.id))
+    const groups = new Set(nodes.flatMap((node) => node.groupId ?? []))
+    internalClipboard.replaceSelection({ groupedSourceIds: groups, nodes, sourceCardId: copied.sourceCardId })
+  }
+
+  function insertText(html: string, plain: string, truncated = false) {
+    const cut = plain.slice(0, pasteLimits.maxTextCharacters)
+    let id: string | null = null
+    session.commit((draft) => (id = insertPastedText(draft, { html, text: cut }, session.pastePoint.value)))
+    if (!id) return session.notify(unsupportedMessage, 'error')
+    session.selectIds([id])
+    if (truncated || cut.length < plain.length) session.notify(messages.truncated, 'warning')
+  }
+
+  function insertTable(rows: readonly (readonly string[])[]) {
+    let id: string | null = null
+    session.commit((draft) => (id = insertPastedTable(draft, rows, session.pastePoint.value)))
+    if (id) session.selectIds([id])
+  }
+
+  /** Into text being written: rich text at the caret. Files go on to the page. */
+  function onTextPaste(event: ClipboardEvent) {
+    const data = event.clipboardData
+    if (!data || (data.files.length > 0 && !data.getData('text/plain') && !data.getData('text/html'))) return
+    event.preventDefault()
+    event.stopPropagation()
+    text.paste(data)
+  }
+
+  function onCellPaste(cell: TableCellAddress, event: ClipboardEvent) {
+    const data = event.clipboardData
+    const table = tables.node.value
+    if (!data || table?.id !== cell.nodeId) return
+    const parsed = parseTablePaste(data.getData(TABLE_TYPE), data.getData('text/plain'))
+    if (!parsed.ok && parsed.reason === 'invalid') return onTextPaste(event)
+    event.preventDefault()
+    event.stopPropagation()
+    if (!parsed.ok) return session.notify(messages.tableTooLarge, 'error')
+    const selected = session.selectedCells.value
+    const first = table.rows
+      .flatMap((row) => table.columns.map((column) => ({ nodeId: table.id, rowId: row.id, columnId: column.id })))
+      .find((each) => selected.some(({ rowId, columnId }) => rowId === each.rowId && columnId === each.columnId))
+    let result = { filled: [] as TableCellAddress[], dropped: false }
+    // The focused cell shows what is typed in it, not the card: it must let go first.
+    ;(event.target as HTMLElement).blur()
+    session.updateNode(table.id, 'table', (draft) => (result = fillCells(draft, first ?? cell, parsed.rows)))
+    session.selectedCells.value = result.filled
+    if (result.dropped) session.notify(messages.clipped, 'warning')
+  }
+
+  return { onCopy, onCut, onPaste, onTextPaste, onCellPaste }
+
+  /** Cutting blocks is copying and removing them. */
+  function onCut(event: ClipboardEvent) {
+    onCopy(event, { cut: true })
+    if (event.defaultPrevented && !isNodeType(session.editingNode.value, 'drawing') && !session.targetsBlocked.value) {
+      const ids = new Set(session.targets.value.map((node) => node.id))
+      session.leaveBlock()
+      session.commit((draft) => (draft.document.nodes = draft.document.nodes.filter((node) => !ids.has(node.id))))
+      session.clearSelection()
+    }
+  }
+}
+

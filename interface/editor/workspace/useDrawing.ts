@@ -1,0 +1,47 @@
+import { shallowReactive, watch } from 'vue'
+import { documentByteSize, documentProblems, maxDocumentBytes } from '@/document/validation'
+import { DrawingController } from '../drawing/drawingController'
+import { internalClipboard } from '../model/internalClipboard'
+import { isNodeType, type EditorSession } from './session'
+
+export function useDrawing(session: EditorSession) {
+  const node = () => {
+    const editing = session.editingNode.value
+    return isNodeType(editing, 'drawing') && !editing.hidden && !editing.locked ? editing : null
+  }
+
+  const drawing = shallowReactive(
+    new DrawingController({
+      cardId: () => session.history.bundle.id,
+      page: () => session.document.value.card,
+      zoom: () => session.zoom.value,
+      node,
+      replace(nodeId, strokes) {
+        const { document } = session.history.bundle
+        const nodes = document.nodes.map((each) => (each.id === nodeId ? { ...each, strokes } : each))
+        // Only the drawing can have outgrown its limits here: the other blocks need no new look.
+        const drawn = { ...document, nodes: nodes.filter((each) => each.id === nodeId) } as typeof document
+        if (documentProblems(drawn).length > 0) return false
+        if (strokes.length > 0 && JSON.stringify(nodes).length > maxDocumentBytes * 0.45) {
+          const next = { ...document, nodes } as typeof document
+          if (documentByteSize(next) > maxDocumentBytes && documentByteSize(next) > documentByteSize(document)) return false
+        }
+        return session.updateNode(nodeId, 'drawing', (draft) => (draft.strokes = strokes))
+      },
+      warn: (message) => session.notify(message, 'warning'),
+      copied: () => internalClipboard.copiedStrokes,
+      copy: (strokes) => internalClipboard.copyStrokes(strokes),
+    }),
+  )
+
+  watch(() => node()?.id, () => drawing.reset())
+  watch([() => session.document.value.card.orientation, session.zoom], () => drawing.resetSelection())
+  // An undo may take away the very strokes that are selected.
+  watch(
+    () => node()?.strokes.length ?? 0,
+    (count) => {
+      if ([...drawing.selected].some((index) => index >= count)) drawing.resetSelection()
+    },
+  )
+  return drawing
+}

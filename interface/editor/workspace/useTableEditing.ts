@@ -1,0 +1,123 @@
+import { computed, shallowRef } from 'vue'
+import type { TableCellAddress } from '@/document/rendererTypes'
+import { resizeBoundary } from '@/document/render/tableSizes'
+import type { CardNode, TableCell, TableNode } from '@/document/types'
+import * as table from '../model/tableOperations'
+import { isNodeType, type EditorSession } from './session'
+import type { BlockGestures } from './useBlockGestures'
+import type { TextEditing } from './useTextEditing'
+
+export type TableEditing = ReturnType<typeof useTableEditing>
+
+/** Rows, columns and cells of the table whose inner editor is open. */
+export function useTableEditing(session: EditorSession, text: TextEditing, gestures: BlockGestures) {
+  const { selectedCells, cellAnchor } = session
+  const sizes = shallowRef<{ nodeId: string; key: 'columns' | 'rows'; values: number[] } | null>(null)
+
+  const node = computed(() => (isNodeType(session.editingNode.value, 'table') ? session.editingNode.value : null))
+  const currentCell = computed(() => text.cell.value ?? selectedCells.value[0] ?? null)
+
+  const change = (edit: (draft: TableNode) => void) => {
+    if (node.value) session.updateNode(node.value.id, 'table', edit)
+  }
+
+  const sameCell = (a: TableCellAddress, b: TableCellAddress) => a.rowId === b.rowId && a.columnId === b.columnId
+
+  function cellUnder(event: PointerEvent): TableCellAddress | null {
+    const element = document.elementFromPoint(event.clientX, event.clientY)?.closest<HTMLElement>('.card-table-cell')
+    const { rowId, columnId } = element?.dataset ?? {}
+    return node.value && rowId && columnId ? { nodeId: node.value.id, rowId, columnId } : null
+  }
+
+  function pressCell(cell: TableCellAddress, event: PointerEvent) {
+    if (event.button !== 0 || cell.nodeId !== node.value?.id) return
+    event.stopPropagation()
+    const before = selectedCells.value
+    if (event.shiftKey) {
+      const rest = before.filter((each) => !sameCell(each, cell))
+      selectedCells.value = rest.length < before.length ? rest : [...before, cell]
+      return
+    }
+    selectedCells.value = [cell]
+    cellAnchor.value = cell
+    gestures.follow(
+      event,
+      (move) => {
+        const over = cellUnder(move)
+        if (over && node.value) selectedCells.value = table.cellRange(node.value, cell, over)
+      },
+      (kept) => {
+        if (!kept) selectedCells.value = before
+      },
+    )
+  }
+
+  function resize(target: CardNode, key: 'columns' | 'rows', boundary: number, fraction: number) {
+    if (!isNodeType(target, 'table')) return
+    const values = resizeBoundary(sizesOf(target, key), boundary, fraction)
+    session.updateNode(target.id, 'table', (draft) => setSizes(draft, key, values))
+  }
+
+  /** The border follows the pointer; the card learns of it once, on release. */
+  function dragBoundary(target: CardNode, key: 'columns' | 'rows', boundary: number, event: PointerEvent) {
+    if (!isNodeType(target, 'table') || event.button !== 0) return
+    event.preventDefault()
+    event.stopPropagation()
+    const length = (key === 'columns' ? target.w : target.h) * 20 * session.zoom.value
+    const start = key === 'columns' ? event.clientX : event.clientY
+    gestures.follow(
+      event,
+      (move) => {
+        const offset = ((key === 'columns' ? move.clientX : move.clientY) - start) / length
+        sizes.value = { nodeId: target.id, key, values: resizeBoundary(sizesOf(target, key), boundary, offset) }
+      },
+      (kept) => {
+        const result = sizes.value
+        sizes.value = null
+        if (kept && result) session.updateNode(target.id, 'table', (draft) => setSizes(draft, key, result.values))
+      },
+    )
+  }
+
+  return {
+    node,
+    currentCell,
+    pressCell,
+    selectCell(cell: TableCellAddress) {
+      selectedCells.value = [cell]
+      cellAnchor.value = cell
+    },
+    dragBoundary,
+    resize,
+    /** The table as it looks while one of its borders is dragged. */
+    shown(target: CardNode): CardNode {
+      if (sizes.value?.nodeId !== target.id || !isNodeType(target, 'table')) return target
+      const draft = { ...target, columns: [...target.columns], rows: [...target.rows] }
+      setSizes(draft, sizes.value.key, sizes.value.values)
+      return draft
+    },
+    addRow: () => change((draft) => table.addTableRow(draft, currentCell.value?.rowId)),
+    addColumn: () => change((draft) => table.addTableColumn(draft, currentCell.value?.columnId)),
+    removeRow: () => change((draft) => table.removeTableRow(draft, currentCell.value?.rowId)),
+    removeColumn: () => change((draft) => table.removeTableColumn(draft, currentCell.value?.columnId)),
+    equalizeColumns: () => change(table.equalizeTableColumns),
+    setHeaderRow: (on: boolean) => change((draft) => (draft.style.headerRow = on)),
+    updateCells(edit: (cell: TableCell) => void) {
+      const cells = selectedCells.value
+      change((draft) => {
+        for (const { rowId, columnId } of cells) {
+          const cell = table.findCell(draft, rowId, columnId)
+          if (cell) edit(cell)
+        }
+      })
+    },
+  }
+}
+
+const sizesOf = (node: TableNode, key: 'columns' | 'rows') =>
+  key === 'columns' ? node.columns.map((column) => column.width) : node.rows.map((row) => row.height)
+
+function setSizes(draft: TableNode, key: 'columns' | 'rows', values: readonly number[]) {
+  if (key === 'columns') draft.columns = draft.columns.map((column, index) => ({ ...column, width: values[index] }))
+  else draft.rows = draft.rows.map((row, index) => ({ ...row, height: values[index] }))
+}

@@ -1,0 +1,202 @@
+import { computed, nextTick, onScopeDispose, shallowRef } from 'vue'
+import { sanitizeRichText } from '@/document/richText'
+import type { TableCellAddress } from '@/document/rendererTypes'
+import { tokenHex } from '@/document/tokens'
+import type { CardNode, ColorToken, TextStyle } from '@/document/types'
+import { pastedRichText } from '../model/pasteBlocks'
+import { pasteLimits } from '../model/pasteFormats'
+import { setCellHtml } from '../model/tableOperations'
+import * as dom from '../text/richTextDom'
+import { isNodeType, type EditorSession } from './session'
+
+/** How long typing may rest in the page before it is written into the card. Whoever reads the card doesn't wait. */
+const settleDelay = 250
+
+export type TextEditing = ReturnType<typeof useTextEditing>
+
+interface PendingText {
+  nodeId: string
+  cell: TableCellAddress | null
+  html: string
+}
+
+/** The caret and the formatting of the text block or table cell that is being written in. */
+export function useTextEditing(session: EditorSession) {
+  const root = shallowRef<HTMLElement | null>(null)
+  const cell = shallowRef<TableCellAddress | null>(null)
+  const formatting = shallowRef<dom.TextFormatting | null>(null)
+  const elements = new Map<string, HTMLElement>()
+  let range: Range | null = null
+  let pending: PendingText | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function settle() {
+    const text = pending
+    pending = null
+    clearTimeout(timer)
+    const node = text && session.nodeById(text.nodeId)
+    if (!node) return
+    if (isNodeType(node, 'text')) {
+      session.history.typeInto(node, (draft) => (draft.content.html = sanitizeRichText(text.html)))
+    } else if (isNodeType(node, 'table') && text.cell) {
+      const { rowId, columnId } = text.cell
+      session.history.typeInto(node, (draft) => setCellHtml(draft, rowId, columnId, text.html))
+    }
+  }
+  session.onSettle(settle)
+  session.onLeave(() => {
+    settle()
+    root.value = null
+    cell.value = null
+    formatting.value = null
+    range = null
+  })
+
+  function typed(nodeId: string, address: TableCellAddress | null, html: string) {
+    if (pending && (pending.nodeId !== nodeId || pending.cell?.columnId !== address?.columnId || pending.cell?.rowId !== address?.rowId)) {
+      settle()
+    }
+    pending = { nodeId, cell: address, html }
+    session.history.isDirty = true
+    clearTimeout(timer)
+    timer = setTimeout(settle, settleDelay)
+  }
+
+  function focused(event: FocusEvent, address: TableCellAddress | null) {
+    document.execCommand('defaultParagraphSeparator', false, 'p')
+    root.value = event.currentTarget as HTMLElement
+    if (!root.value?.isContentEditable) root.value = (event.target as HTMLElement).closest('[contenteditable]')
+    cell.value = address
+    onSelectionChange()
+  }
+
+  function onSelectionChange() {
+    const current = root.value && dom.rangeIn(root.value)
+    if (!current) return
+    range = current.cloneRange()
+    formatting.value = dom.readFormatting(root.value!)
+  }
+  document.addEventListener('selectionchange', onSelectionChange)
+  onScopeDispose(() => {
+    document.removeEventListener('selectionchange', onSelectionChange)
+    clearTimeout(timer)
+  })
+
+  /** Toolbars and menus take the focus away; a command works where the caret was. */
+  function withSelection(change: (root: HTMLElement) => void) {
+    const element = root.value
+    if (!element?.isConnected) return
+    if (document.activeElement !== element) element.focus({ preventScroll: true })
+    if (range && element.contains(range.commonAncestorContainer)) dom.selectRange(range)
+    change(element)
+    onSelectionChange()
+    capture()
+  }
+
+  function capture() {
+    const id = session.editingNodeId.value
+    if (root.value && id) typed(id, cell.value, root.value.innerHTML)
+  }
+
+  /** What a text block remembers of its last formatting is no step of its own. */
+  function remember(change: (style: TextStyle) => void) {
+    const node = session.editingNode.value
+    settle()
+    if (isNodeType(node, 'text')) {
+      const current = session.nodeById(node.id)
+      if (isNodeType(current, 'text')) session.history.typeInto(current, (draft) => change(draft.style))
+    }
+  }
+
+  return {
+    root,
+    cell,
+    formatting,
+    canFormat: computed(() => root.value !== null),
+    bindTextElement(element: HTMLElement | null, node: CardNode) {
+      if (element) elements.set(node.id, element)
+      else elements.delete(node.id)
+    },
+    elementOf: (nodeId: string) => elements.get(nodeId) ?? null,
+
+    textInput: (node: CardNode, html: string) => typed(node.id, null, html),
+    cellInput: (node: CardNode, rowId: string, columnId: string, html: string) =>
+      typed(node.id, { nodeId: node.id, rowId, columnId }, html),
+    textFocus: (_node: CardNode, event: FocusEvent) => focused(event, null),
+    cellFocus: (address: TableCellAddress, event: FocusEvent) => focused(event, address),
+    settle,
+    /** For whoever writes the same text into the card itself. */
+    discardPending() {
+      pending = null
+      clearTimeout(timer)
+    },
+    withSelection,
+    currentRange: () => range?.cloneRange() ?? null,
+
+    async openText(nodeId: string, at: { x: number; y: number } | null) {
+      await nextTick()
+      const element = elements.get(nodeId)
+      if (!element) return
+      element.focus({ preventScroll: true })
+      if (at) dom.placeCaretAt(element, at.x, at.y)
+      else dom.placeCaretAtEnd(element)
+    },
+
+    setTextBlockFormat(format: dom.BlockFormat) {
+      withSelection((element) => dom.applyBlockFormat(element, format))
+      remember((style) => (style.blockFormat = format))
+    },
+    setTextInlineFormat(format: dom.InlineFormat) {
+      withSelection((element) => dom.applyInlineFormat(element, format))
+      const on = formatting.value?.inline.includes(format)
+      remember((style) => {
+        if (on) style.inlineFormat = format
+        else delete style.inlineFormat
+      })
+    },
+    setTextList(format: dom.ListFormat) {
+      withSelection(() => dom.applyList(format))
+      const on = formatting.value?.list === format
+      remember((style) => {
+        if (on) style.listFormat = format
+        else delete style.listFormat
+      })
+    },
+    setTextAlign(align: dom.AlignCommand) {
+      withSelection((element) => dom.applyAlignment(element, align))
+      remember((style) => Object.assign(style, { selectedAlign: align, align: alignValue(align) }))
+    },
+    toggleCase: () => withSelection((element) => void dom.toggleCase(element)),
+    setColor(token: ColorToken) {
+      withSelection((element) => dom.applyColor(element, tokenHex(token) ?? '#25384A'))
+      remember((style) => (style.color = token))
+    },
+    setHighlight(token: ColorToken) {
+      withSelection((element) => dom.applyHighlight(element, tokenHex(token) ?? null))
+      remember((style) => (style.highlightColor = token))
+    },
+    clearFormatting() {
+      withSelection(dom.clearFormatting)
+      remember((style) => {
+        delete style.inlineFormat
+        delete style.color
+        style.highlightColor = 'transparent'
+      })
+    },
+
+    /** Pasted rich text lands at the caret, cleaned; answers whether there was any. */
+    paste(data: DataTransfer): boolean {
+      const html = data.getData('text/html').slice(0, pasteLimits.maxTextCharacters)
+      const text = data.getData('text/plain')
+      const rich = pastedRichText({ html, text: text.slice(0, pasteLimits.maxTextCharacters) })
+      if (!rich) return false
+      // One pasted line joins the line it is pasted into.
+      const single = /^<p>((?:(?!<\/?p\b).)*)<\/p>$/s.exec(rich)
+      withSelection(() => dom.insertHtml(single ? single[1]! : rich))
+      return true
+    },
+  }
+}
+
+export const alignValue = (align: dom.AlignCommand) =>
+  (({ justifyCenter: 'center', justifyRight: 'right', justifyFull: 'justify', justifyLeft: 'left' }) as const)[align]
