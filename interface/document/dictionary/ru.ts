@@ -1,5 +1,9 @@
+import { editorTexts } from './editorTexts'
+
 /** The texts of cards and of the card editor, grouped by prefix. */
 export const ru = {
+  ...editorTexts,
+
   'formula.label': 'Формула',
   'formula.inputLabel': 'Поле ввода формулы',
   'formula.placeholder': 'Введите формулу',
@@ -125,17 +129,4 @@ export const ru = {
   'option.color.transparent': 'Прозрачный',
   'option.color.white': 'Белый',
   'option.color.ink': 'Чернильный',
-  'option.border.thin': 'Тонкая',
-  'option.border.medium': 'Средняя',
-  'option.border.bold': 'Толстая',
-  'option.radius.square': 'Прямые углы',
-  'option.radius.soft': 'Слегка скруглённые',
-  'option.radius.round': 'Скруглённые',
-  'option.radius.pill': 'Сильно скруглённые',
-  'option.opacity.solid': 'Непрозрачный',
-  'option.opacity.soft': 'Слегка прозрачный',
-  'option.opacity.light': 'Полупрозрачный',
-  'option.opacity.faint': 'Почти прозрачный',
-  'editor.drawing.markerWidth': 'Маркер',
-  'editor.drawing.wideMarkerWidth': 'Широкий маркер',
 } as const

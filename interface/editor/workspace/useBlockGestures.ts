@@ -134,13 +134,14 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
     const track = (move: PointerEvent) => {
       const now = cellAt(move)
       const offset = { x: snap(now.x - start.x, step), y: snap(now.y - start.y, step) }
-      if (mode !== 'move') return live([resized(node, mode, now, offset, move.shiftKey)])
-      if (moving.length === 1) {
+      if (mode !== 'move') live([resized(node, mode, now, offset, move.shiftKey)])
+      else if (moving.length === 1) {
         const box = movedBlock(document.value, moving[0]!, offset, () => (textHeight ||= options.textHeight(node.id)))
-        return live([{ ...moving[0]!, ...box }])
+        live([{ ...moving[0]!, ...box }])
+      } else {
+        const { x, y } = clampOffset(document.value, moving, offset)
+        live(moving.map((each) => ({ ...each, x: each.x + x, y: each.y + y })))
       }
-      const { x, y } = clampOffset(document.value, moving, offset)
-      live(moving.map((each) => ({ ...each, x: each.x + x, y: each.y + y })))
     }
     const live = (nodes: readonly CardNode[]) => (liveNodes.value = new Map(nodes.map((each) => [each.id, each])))
 

@@ -129,14 +129,14 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     const copied = internalClipboard.selectionForSource(sourceCardId)
     if (!copied) return session.notify(messages.expired, 'warning')
     const { bundle } = session.history
-    let result: ReturnType<typeof pasteBlocks> = 'expired'
+    const attempt: { result: ReturnType<typeof pasteBlocks> } = { result: 'expired' }
     const pasted = editBundle(bundle, (draft) => {
-      result = pasteBlocks(draft, copied, (strokes, source) =>
+      attempt.result = pasteBlocks(draft, copied, (strokes, source) =>
         turnedStrokes({ strokes, orientation: source.w > source.h ? 'landscape' : 'portrait' }, draft.document.card),
       )
     })
-    if (typeof result === 'string') return session.notify(messages[result as PasteRefusal], 'warning')
-    const nodes = result as Exclude<typeof result, string>
+    const nodes = attempt.result
+    if (typeof nodes === 'string') return session.notify(messages[nodes], 'warning')
     if (exceedsLimits(bundle, pasted)) {
       const withDrawing = nodes.some((node) => node.type === 'drawing')
       return session.notify(withDrawing ? messages['drawing-limit'] : limitMessage, 'warning')
