@@ -1,0 +1,5 @@
+export type SortOrder = 'asc' | 'desc'
+export interface SortOption {
+  value: string
+  label: string
+}
