@@ -5,12 +5,16 @@
 #include <cstdint>
 #include <cstdlib>
 #include <filesystem>
+#include <ostream>
 #include <stdexcept>
 #include <string>
 
 #include "library/context.h"
 #include "library/library.h"
 #include "session/store.h"
+
+// How a failed expectation shows a value.
+inline void PrintTo(const Json& value, std::ostream* out) { *out << value.dump(); }
 
 namespace test {
 

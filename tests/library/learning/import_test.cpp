@@ -1,0 +1,176 @@
+#include <gtest/gtest.h>
+
+#include "library/learning/learner.h"
+
+namespace {
+
+using test::id;
+
+// An account that downloaded one deck.
+class ImportTest : public testing::Test {
+protected:
+    ImportTest() {
+        learner.who = learner.account();
+        learner.where = test::must(
+            library::Library::ensure_workspace(learner.connection(), learner.who.user_id, learner.who.workspace_id));
+        learner.add_deck(test::deck);
+        learner.add_card(id("AC1"));
+        learner.run("UPDATE local_cards SET canonical_editor_revision=1");
+        learner.run("INSERT INTO local_library_catalog VALUES (?,?,'{\"type\":\"workspace\"}',1)", learner.where,
+                    test::deck);
+        learner.run("INSERT INTO local_deck_downloads(scope,deck_id,title,state,thumbnails_complete) "
+                    "VALUES (?,?,'Колода','ready',1)",
+                    learner.where, test::deck);
+        learner.run("INSERT INTO local_download_members VALUES (?,?,'card',?,NULL)", learner.where, test::deck,
+                    id("AC1"));
+    }
+
+    static Json record(const char* kind, const std::string& record_id, Json data) {
+        return Json{{"kind", kind}, {"id", record_id}, {"data", std::move(data)}, {"revision", 1}};
+    }
+    static Json definition() {
+        return record("assessment_definition", test::route,
+                      test::json("{'study':{'checksum':'c','route':{'id':'" + test::route + "','items':[{'id':'" +
+                                 id("AT1") + "','cardId':'" + id("AC1") + "'}]}},'test':{'checksum':'t'}}"));
+    }
+    static Json review_state() {
+        return record("review_state", id("AR1"),
+                      Json{{"cardId", id("AC1")},
+                           {"sourceDeckId", test::deck},
+                           {"editorRevision", 1},
+                           {"recallRevision", "r"},
+                           {"state", test::json("{'version':4,'stability':3.0}")}});
+    }
+    Json stage(std::int64_t after, Json::Array records, bool more, std::int64_t position = 7) {
+        const auto end = after + static_cast<std::int64_t>(records.size());
+        return learner.learning(Json{{"type", "stage"},
+                                     {"id", test::deck},
+                                     {"after", after},
+                                     {"page", Json{{"version", 1},
+                                                   {"deckId", test::deck},
+                                                   {"snapshotToken", "token"},
+                                                   {"cursor", "cursor"},
+                                                   {"position", position},
+                                                   {"timezone", "Europe/Moscow"},
+                                                   {"extendedTestHistory", false},
+                                                   {"reviewVersions", test::json("{'algorithm':1,'parameters':1}")},
+                                                   {"offset", end},
+                                                   {"hasMore", more},
+                                                   {"changes", std::move(records)}}}});
+    }
+    Json position() { return learner.learning(Json{{"type", "bootstrap_state"}, {"id", test::deck}}); }
+    Json state() { return learner.learning(Json{{"type", "study_state"}, {"route", test::route}}); }
+
+    test::Learner learner;
+};
+
+TEST_F(ImportTest, SwapsTheRecordsInWithTheLastPage) {
+    EXPECT_EQ(learner.learning(Json{{"type", "pending_decks"}}), Json::array({test::deck}));
+    EXPECT_EQ(stage(1, {definition()}, true), Json("local_conflict"));
+    EXPECT_TRUE(stage(0, {definition()}, true).is_null());
+    EXPECT_EQ(position(), test::json("{'token':'token','offset':1}"));
+    EXPECT_EQ(state(), Json("study_download_required"));  // half a copy is none
+
+    Json broken = review_state();
+    broken.set("revision", 1.5);
+    EXPECT_EQ(stage(1, {broken}, false), Json("local_validation"));
+    EXPECT_EQ(stage(0, {review_state()}, false), Json("local_conflict"));
+    EXPECT_TRUE(stage(1, {review_state()}, false).is_null());
+    EXPECT_TRUE(position().is_null());
+    EXPECT_EQ(state()["definition"]["checksum"], Json("c"));
+    EXPECT_EQ(learner.learning(Json{{"type", "pending_decks"}}), Json::array());
+    EXPECT_EQ(learner.integer("SELECT count(*) FROM local_learning_stage"), 0);
+}
+
+TEST_F(ImportTest, KeepsWorkThatTheServerHasNotSeenAndDropsTheRest) {
+    stage(0, {definition()}, false);
+    learner.study(test::route, id("AS1"));
+    stage(0, {definition()}, false);
+    EXPECT_FALSE(state()["state"].is_null());
+
+    learner.run("UPDATE local_outbox SET sync_receipt='{\"status\":\"applied\",\"revision\":8}'");
+    stage(0, {definition()}, false, 7);
+    EXPECT_FALSE(state()["state"].is_null());
+    stage(0, {definition()}, false, 8);
+    EXPECT_TRUE(state()["state"].is_null());
+}
+
+TEST_F(ImportTest, ADeletedCardOrWithdrawnAccessLeavesNoRunBehindThatCannotEnd) {
+    stage(0, {definition()}, false);
+    learner.study(test::route, id("AS1"));
+
+    learner.run("INSERT INTO local_sync_access VALUES (?,?,1,'blocked')", learner.where, test::deck);
+    EXPECT_EQ(state(), Json("study_download_required"));
+    EXPECT_TRUE(learner.learning(Json{{"type", "study_entry"}, {"deck", test::deck}}).is_null());
+    learner.run("DELETE FROM local_sync_access");
+    stage(0, {definition()}, false);
+    EXPECT_EQ(state()["state"]["id"], Json(id("AS1")));  // the run goes on where it stopped
+
+    learner.run("INSERT INTO local_sync_card_tombstones VALUES (?,?)", learner.where, id("AC1"));
+    EXPECT_EQ(learner.integer("SELECT count(*) FROM local_outbox"), 0);
+    stage(0, {definition()}, false);
+    learner.study(test::route, id("AS2"));
+}
+
+TEST_F(ImportTest, RatesWhatTheServersRecordsName) {
+    EXPECT_EQ(learner.review(test::json("{'type':'queue','query':{}}")), Json("review_download_required"));
+    stage(0, {definition(), review_state()}, false);
+    const Json queue = learner.review(test::json("{'type':'queue','query':{}}"));
+    ASSERT_EQ(queue["items"].items()->size(), 1U);
+
+    const std::string operation = library::new_operation_id();
+    Json basis = learner.review(
+        Json{{"type", "answer_basis"}, {"query", Json::object()}, {"id", id("AR1")}, {"operation", operation}});
+    EXPECT_EQ(basis["deviceId"], Json("device"));
+    // As the page sends it back: with the replayed state, and with 3 for 3.0.
+    Json item = basis["item"];
+    EXPECT_EQ(item["state"]["stability"], Json(3.0));
+    item.set("state", test::json("{'version':4,'stability':3}"));
+    basis.set("item", item);
+    basis.set("reviewState", item["state"]);
+    const Json commit{{"type", "commit"},      {"query", Json::object()},
+                      {"id", id("AR1")},       {"operation", operation},
+                      {"rating", "good"},      {"session", library::new_operation_id()},
+                      {"basis", basis},        {"result", test::json("{'reviewedAt':'now','reviewState':{'version':5}}")}};
+    EXPECT_EQ(learner.review(commit)["reviewState"]["version"], Json(5));
+    EXPECT_EQ(learner.text("SELECT action FROM local_outbox"), "rate");
+
+    learner.run("UPDATE local_review_coverage SET algorithm=2");
+    EXPECT_EQ(learner.review(test::json("{'type':'queue','query':{}}")), Json("review_algorithm_incompatible"));
+    EXPECT_EQ(learner.review(test::json("{'type':'statistics'}"))["items"], Json::array());
+}
+
+// A session begun before the device had an account goes on with the same items, as long as their cards are unchanged.
+TEST_F(ImportTest, ContinuesACarriedOverReviewSession) {
+    const Json candidate{{"id", test::recall_item(id("AC1"))},
+                         {"_clientKey", test::recall_item(id("AC1"))},
+                         {"deckId", test::deck},
+                         {"sourceDeckId", test::deck},
+                         {"cardId", id("AC1")},
+                         {"prompt", "Вопрос"},
+                         {"answer", "Ответ"},
+                         {"context", test::json("{'kind':'card'}")},
+                         {"history", Json::array()},
+                         {"state", test::json("{'version':0}")}};
+    const std::string key = library::review::Query{}.key();
+    learner.run("INSERT INTO local_review_sessions VALUES (?,?,'session')", learner.where, key);
+    learner.run("INSERT INTO local_installation_review_sessions VALUES (?,?,?)", learner.where, key,
+                Json::array({candidate}).dump());
+    const auto queue = [&] { return learner.review(test::json("{'type':'queue','query':{}}"))["items"]; };
+    EXPECT_EQ(queue(), Json::array());
+
+    for (const auto& [kind, action] : {std::pair("card", "create"), std::pair("study_open", "import")}) {
+        learner.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
+                    "request_hash,payload,receipt) VALUES (?,?,?,?,?,1,'',?,'null')",
+                    learner.where, kind, kind, id("AC1"), action,
+                    Json{{"cardId", id("AC1")}, {"deckId", test::deck}}.dump());
+    }
+    const Json items = queue();
+    ASSERT_EQ(items.items()->size(), 1U);
+    EXPECT_EQ(items.items()->front()["_cardSequence"], Json(1));
+    EXPECT_EQ(items.items()->front()["studySequence"], Json(2));
+    learner.run("UPDATE local_cards SET bundle=json_set(bundle,'$.recallItems[0].prompt','Другой вопрос')");
+    EXPECT_EQ(queue(), Json::array());
+}
+
+}  // namespace
