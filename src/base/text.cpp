@@ -1,6 +1,8 @@
 #include "base/text.h"
 
+#include <unicode/locid.h>
 #include <unicode/uchar.h>
+#include <unicode/unistr.h>
 #include <unicode/utf8.h>
 
 #include <algorithm>
@@ -51,6 +53,14 @@ std::string collapsed(std::string_view text) {
         words += text.substr(start, position - start);
     }
     return words;
+}
+
+std::string lower(std::string_view text) {
+    std::string result;
+    icu::UnicodeString::fromUTF8({text.data(), static_cast<std::int32_t>(text.size())})
+        .toLower(icu::Locale::getRoot())
+        .toUTF8String(result);
+    return result;
 }
 
 }  // namespace text

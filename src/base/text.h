@@ -10,5 +10,7 @@ std::string_view trimmed(std::string_view text);
 std::size_t length(std::string_view text);
 // One space between the words, none at the ends.
 std::string collapsed(std::string_view text);
+// By Unicode's own rules, whatever the user's locale.
+std::string lower(std::string_view text);
 
 }  // namespace text

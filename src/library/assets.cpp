@@ -1,0 +1,137 @@
+#include "library/assets.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "base/base64.h"
+#include "files/staged_file.h"
+#include "session/store.h"
+
+namespace library::assets {
+
+namespace {
+
+constexpr std::size_t max_bytes = 10 * 1024 * 1024;
+constexpr std::size_t max_text = (max_bytes + 2) / 3 * 4;
+
+bool matches_type(std::string_view mime_type, std::string_view bytes) {
+    if (mime_type == "image/png") return bytes.starts_with("\x89PNG\r\n\x1a\n");
+    if (mime_type == "image/jpeg") return bytes.starts_with("\xff\xd8\xff");
+    if (mime_type == "image/gif") return bytes.starts_with("GIF87a") || bytes.starts_with("GIF89a");
+    return mime_type == "image/webp" && bytes.starts_with("RIFF") && bytes.size() >= 12 && bytes.substr(8, 4) == "WEBP";
+}
+
+bool valid_hash(std::string_view text) {
+    return text.size() == 64 && std::ranges::all_of(text, [](char c) {
+        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+    });
+}
+
+Result<std::string> read_file(const std::filesystem::path& path) {
+    const auto file = files::Descriptor::open(path, O_RDONLY);
+    struct stat status {};
+    if (!file || fstat(file.number(), &status) != 0) return std::unexpected(LibraryError::file(errno));
+    std::string bytes(static_cast<std::size_t>(status.st_size), '\0');
+    std::size_t filled = 0;
+    while (filled < bytes.size()) {
+        const ssize_t count = ::read(file.number(), bytes.data() + filled, bytes.size() - filled);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return std::unexpected(LibraryError::file(errno));
+        if (count == 0) break;
+        filled += static_cast<std::size_t>(count);
+    }
+    bytes.resize(filled);
+    return bytes;
+}
+
+Result<bool> referenced(sql::Connection& connection, const std::string& hash) {
+    TRY_LET(const auto found, connection.first_integer(
+                                  "SELECT EXISTS(SELECT 1 FROM local_assets WHERE bytes_hash=?1"
+                                  " UNION ALL SELECT 1 FROM local_download_assets WHERE bytes_hash=?1"
+                                  " UNION ALL SELECT 1 FROM local_thumbnails WHERE bytes_hash=?1)",
+                                  hash));
+    return found == 1;
+}
+
+}  // namespace
+
+Result<File> prepare(const std::filesystem::path& directory, std::string_view mime_type, std::string_view base64_text) {
+    if (base64_text.size() > max_text) {
+        return std::unexpected(LibraryError::invalid("Размер изображения превышает 10 МБ."));
+    }
+    const auto bytes = base64::decode(base64_text);
+    if (!bytes) return std::unexpected(LibraryError::invalid("Повреждённое изображение."));
+    if (!matches_type(mime_type, *bytes) || bytes->size() > max_bytes) {
+        return std::unexpected(LibraryError::invalid("Выберите изображение PNG, JPEG, GIF или WebP до 10 МБ."));
+    }
+
+    File file{session::store::fingerprint(*bytes), bytes->size()};
+    const std::filesystem::path path = directory / file.hash;
+    std::error_code ignored;
+    if (std::filesystem::is_regular_file(path, ignored)) {
+        TRY_LET(const std::string stored, read_file(path));
+        if (stored == *bytes) return file;  // else it is damaged and written anew
+    }
+    TRY_LET(auto staged, files::StagedFile::create(directory));
+    TRY(staged.write(*bytes));
+    TRY_LET(const std::string written, read_file(staged.path()));
+    if (written != *bytes) return std::unexpected(LibraryError::Storage);
+    TRY(staged.commit(path));
+    return file;
+}
+
+std::optional<std::string> verified_bytes(const std::filesystem::path& directory, std::string_view hash) {
+    if (!valid_hash(hash)) return std::nullopt;
+    auto bytes = read_file(directory / hash);
+    if (!bytes || session::store::fingerprint(*bytes) != hash) return std::nullopt;
+    return std::move(*bytes);
+}
+
+bool verified(const std::filesystem::path& directory, std::string_view hash, std::uint64_t byte_count) {
+    const auto bytes = verified_bytes(directory, hash);
+    return bytes && bytes->size() == byte_count;
+}
+
+std::optional<std::string> read(const std::filesystem::path& directory, std::string_view hash,
+                                std::string_view mime_type) {
+    const auto bytes = verified_bytes(directory, hash);
+    if (!bytes) return std::nullopt;
+    return "data:" + std::string(mime_type) + ";base64," + base64::encode(*bytes);
+}
+
+Result<void> remove_unreferenced(sql::Connection& connection, const std::filesystem::path& directory,
+                                 const std::string& hash) {
+    TRY_LET(const bool kept, referenced(connection, hash));
+    // A hash may come from outside: only a well-formed one names a file.
+    if (kept || !valid_hash(hash)) return {};
+    std::error_code error;
+    if (std::filesystem::is_regular_file(std::filesystem::symlink_status(directory / hash, error))) {
+        std::filesystem::remove(directory / hash, error);
+        if (error) return std::unexpected(LibraryError::file(error));
+    }
+    return {};
+}
+
+Result<void> recover(sql::Connection& connection, const std::filesystem::path& directory) {
+    std::error_code error;
+    std::filesystem::directory_iterator entry(directory, error);
+    for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+        const std::string name = entry->path().filename().string();
+        if (!name.ends_with(".stage") && !valid_hash(name)) continue;
+        std::error_code unknown;
+        if (!std::filesystem::is_regular_file(entry->symlink_status(unknown))) continue;
+        TRY_LET(const bool kept, referenced(connection, name));
+        if (kept) continue;
+        std::error_code failure;
+        std::filesystem::remove(entry->path(), failure);
+        if (failure) return std::unexpected(LibraryError::file(failure));
+    }
+    if (error) return std::unexpected(LibraryError::file(error));
+    return {};
+}
+
+}  // namespace library::assets

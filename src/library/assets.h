@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/sqlite.h"
+#include "library/error.h"
+
+// Image files, shared by all workspaces: each is named by the SHA-256 of its bytes, and kept while a row of
+// `local_assets`, `local_download_assets` or `local_thumbnails` names that hash.
+namespace library::assets {
+
+struct File {
+    std::string hash;
+    std::uint64_t byte_count = 0;
+};
+
+// Checks an image and makes sure that its file is on the disk for good. The caller then records the reference in its
+// own transaction: if that fails, the next recovery removes the file.
+[[nodiscard]] Result<File> prepare(const std::filesystem::path& directory, std::string_view mime_type,
+                                   std::string_view base64_text);
+
+// A missing or damaged file reads as none.
+std::optional<std::string> verified_bytes(const std::filesystem::path& directory, std::string_view hash);
+bool verified(const std::filesystem::path& directory, std::string_view hash, std::uint64_t byte_count);
+// As a data URL.
+std::optional<std::string> read(const std::filesystem::path& directory, std::string_view hash,
+                                std::string_view mime_type);
+
+[[nodiscard]] Result<void> remove_unreferenced(sql::Connection& connection, const std::filesystem::path& directory,
+                                               const std::string& hash);
+// Removes every unreferenced file and what interrupted writes left behind.
+[[nodiscard]] Result<void> recover(sql::Connection& connection, const std::filesystem::path& directory);
+
+}  // namespace library::assets

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "base/json.h"
+#include "base/sqlite.h"
+#include "library/error.h"
+
+namespace library {
+
+// A stored card as {summary, localRevision, bundle, assetRefs, assetFallbacks}. The references name the stored files
+// of the bundle's images by their handle; Library::hydrate turns them into data. Without `any_visibility` only a card
+// that the library shows is found.
+[[nodiscard]] Result<Json> card_projection(sql::Connection& connection, std::int64_t scope, const std::string& id,
+                                           bool any_visibility);
+
+}  // namespace library
