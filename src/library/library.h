@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/json.h"
 #include "base/sqlite.h"
@@ -48,6 +49,13 @@ public:
     [[nodiscard]] Result<Json> thumbnails(sql::Connection& connection, std::int64_t scope,
                                           std::uint64_t download_quota, const thumbnails::Command& command);
 
+    // The first target of a download root that still lacks its image.
+    [[nodiscard]] Result<std::vector<Json>> pending_thumbnails(sql::Connection& connection, std::int64_t scope,
+                                                               const std::string& root) const;
+
+    // The images of a download root that are not on this device.
+    [[nodiscard]] Result<std::vector<Json>> missing(sql::Connection& connection, std::int64_t scope,
+                                                    const std::string& root) const;
     // Sends downloads with missing or damaged images to repair: all of them, or those of one scope.
     [[nodiscard]] Result<void> check_download_files(sql::Connection& connection,
                                                     std::optional<std::int64_t> scope = {}) const;
@@ -57,10 +65,14 @@ public:
     [[nodiscard]] Result<void> exclude_installer_deck(sql::Connection& connection, const Context& context,
                                                       std::int64_t scope, const std::string& id);
 
+    // Removes image files that no row names.
+    [[nodiscard]] Result<void> recover(sql::Connection& connection) const;
+
     const std::filesystem::path& assets() const { return assets_; }
 
 private:
     explicit Library(std::filesystem::path assets) : assets_(std::move(assets)) {}
+    [[nodiscard]] Result<Json> open_card(sql::Connection& connection, std::int64_t scope, const std::string& id) const;
     [[nodiscard]] Result<void> change_deck_tag(sql::Transaction& transaction, const Context& context,
                                                std::int64_t scope, const Json& change);
 

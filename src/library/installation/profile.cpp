@@ -16,8 +16,11 @@ Result<Json> default_route(sql::Connection& connection, std::int64_t scope, cons
             rows(connection,
                  "SELECT json_object('id',id,'cardId',id) FROM ("
                  "SELECT c.id, coalesce(r.position, c.created_at) position FROM local_cards c "
-                 "LEFT JOIN local_card_refs r ON r.scope=c.scope AND r.card_id=c.id AND r.deck_id=?2 "
-                 "WHERE c.scope=?1 AND (c.deck_id=?2 OR r.card_id IS NOT NULL) ORDER BY position,id)",
+                 "LEFT JOIN local_card_refs r ON r.scope=c.scope AND r.card_id=c.id AND r.deck_id=c.deck_id "
+                 "WHERE c.scope=?1 AND c.deck_id=?2 "
+                 // Cards of other decks, in a selection. Apart, so that both halves find their rows by index.
+                 "UNION SELECT card_id, position FROM local_card_refs WHERE scope=?1 AND deck_id=?2 "
+                 "ORDER BY position,id)",
                  scope, deck));
     return Json{{"id", deck},
                 {"deckId", deck},

@@ -1,0 +1,62 @@
+#include "library/downloads/roots.h"
+
+#include "library/assets.h"
+#include "library/library.h"
+#include "library/rows.h"
+
+namespace library {
+
+Result<std::vector<Json>> downloads::library_programs(sql::Connection& connection, std::int64_t scope) {
+    return rows(connection,
+                "SELECT CASE WHEN (" USABLE_PROGRAM_ROOT ") AND p.snapshot IS NOT NULL THEN p.snapshot"
+                " ELSE json_object('summary',json(c.summary)) END FROM local_program_catalog c"
+                " LEFT JOIN local_program_materials p USING(scope,participation_id)"
+                " LEFT JOIN local_deck_downloads d ON d.scope=c.scope AND d.deck_id=c.participation_id"
+                " WHERE c.scope=?1"
+                " UNION ALL SELECT p.snapshot FROM local_program_materials p"
+                " JOIN local_deck_downloads d ON d.scope=p.scope AND d.deck_id=p.participation_id"
+                " WHERE p.scope=?1 AND (" USABLE_PROGRAM_ROOT ")"
+                " AND NOT EXISTS(SELECT 1 FROM local_program_catalog c"
+                " WHERE c.scope=p.scope AND c.participation_id=p.participation_id)",
+                scope);
+}
+
+Result<std::vector<Json>> Library::missing(sql::Connection& connection, std::int64_t scope,
+                                           const std::string& root) const {
+    TRY_LET(auto references, rows(connection,
+                                  "SELECT reference FROM local_download_assets WHERE scope=? AND deck_id=?"
+                                  " ORDER BY bytes_hash",
+                                  scope, root));
+    std::erase_if(references, [this](const Json& reference) {
+        return assets::verified(assets_, reference["bytesHash"].text(),
+                                reference["byteCount"].unsigned_integer().value_or(0));
+    });
+    return references;
+}
+
+Result<void> Library::check_download_files(sql::Connection& connection, std::optional<std::int64_t> scope) const {
+    TRY_LET(const auto roots, rows(connection,
+                                   "SELECT json_object('scope',scope,'id',deck_id,'state',state,"
+                                   "'thumbnailsComplete',thumbnails_complete) FROM local_deck_downloads"
+                                   " WHERE state IN ('ready','checking') AND (?1 IS NULL OR scope=?1)",
+                                   scope));
+    for (const Json& root : roots) {
+        const auto owner = root["scope"].integer();
+        if (!owner) return std::unexpected(LibraryError::Storage);
+        const std::string id(root["id"].text());
+        TRY_LET(const auto files, missing(connection, *owner, id));
+        if (!files.empty()) {
+            TRY(connection.run("UPDATE local_deck_downloads SET state='repair' WHERE scope=? AND deck_id=?", *owner,
+                               id));
+            TRY(raise_workspace_revision(connection, *owner));
+        } else if (root["state"].text() == "ready" && root["thumbnailsComplete"] == Json(1)) {
+            TRY_LET(const auto thumbnails, pending_thumbnails(connection, *owner, id));
+            if (thumbnails.empty()) continue;
+            TRY(connection.run("UPDATE local_deck_downloads SET thumbnails_complete=0 WHERE scope=? AND deck_id=?",
+                               *owner, id));
+        }
+    }
+    return {};
+}
+
+}  // namespace library

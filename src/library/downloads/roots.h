@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "base/sqlite.h"
+#include "library/error.h"
+
+// When a downloaded program may be shown and used, over `local_deck_downloads d`. A root that waits for decks the
+// user took back stays usable meanwhile.
+#define USABLE_PROGRAM_ROOT                                                                                            \
+    "d.root_kind='program' AND d.thumbnails_complete=1"                                                                \
+    " AND NOT EXISTS(SELECT 1 FROM local_download_access a WHERE a.scope=d.scope AND a.deck_id=d.deck_id)"             \
+    " AND (d.state='ready' OR (d.state IN ('queued','failed','no_space','quota')"                                      \
+    " AND EXISTS(SELECT 1 FROM local_program_materials p WHERE p.scope=d.scope AND p.participation_id=d.deck_id"       \
+    " AND json_array_length(p.snapshot,'$.localRestoreDeckIds')>0)))"
+
+namespace library::downloads {
+
+// The programs of the library screen: downloaded ones with their material, others with their summary.
+[[nodiscard]] Result<std::vector<Json>> library_programs(sql::Connection& connection, std::int64_t scope);
+
+}  // namespace library::downloads
