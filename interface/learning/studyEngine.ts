@@ -245,7 +245,7 @@ export function applyStudyAction(run: StudyRun, action: StudyAction, at: string)
         if (!attempt.startedAt) next = { ...attempt, startedAt: at }
       } else if (action.type === 'contextQuiz') {
         if (!attempt.confirmation && !attempt.contextUsed) next = { ...attempt, contextUsed: true }
-      } else {
+      } else if (action.type === 'confirmQuiz') {
         next = confirmAttempt(attempt, action.answer, action.key, at)
       }
       return next === attempt ? run : mapAttempts(run, (each) => (each === attempt ? next : each))
