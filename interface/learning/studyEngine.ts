@@ -63,7 +63,8 @@ export type StudyAction =
   | { type: 'next' | 'previous' | 'skip' }
   | { type: 'openItem'; routeItemId: string }
   | { type: 'openQuiz'; attemptId: string }
-  | { type: 'startQuiz' | 'contextQuiz'; attemptId: string }
+  | { type: 'startQuiz'; attemptId: string }
+  | { type: 'contextQuiz'; attemptId: string }
   | { type: 'confirmQuiz'; attemptId: string; answer: QuizAnswer; key: string }
 
 interface Step {
