@@ -20,6 +20,9 @@ const incidentTransport: IncidentTransport = {
   save: incidents.save,
 }
 
+/** The font comes with the sheet but is decoded on first use: without this the first texts would jump. */
+const interfaceFont = () => document.fonts.load('14px "Inter Variable"', 'Сорвела Sorvela').catch(() => undefined)
+
 async function start() {
   const isCardWindow = window.sorvelaSyncCardWindow !== undefined
   const router = createDesktopRouter()
@@ -33,7 +36,7 @@ async function start() {
   installEditorCloseGuard(router)
 
   if (isCardWindow) router.beforeEach((to) => to.path === '/sync-card')
-  await router.push(isCardWindow ? '/sync-card' : '/library')
+  await Promise.all([router.push(isCardWindow ? '/sync-card' : '/library'), interfaceFont()])
   application.mount('#app')
   started('ok')
 
