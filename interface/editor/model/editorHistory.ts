@@ -138,6 +138,11 @@ export class EditorHistory {
     this.transaction = null
   }
 
+  /** Something was typed into the open block that undo can take back. */
+  get hasTyping(): boolean {
+    return this.transaction !== null && this.transaction.document !== this.bundle.document
+  }
+
   resetCleanState() {
     this.isDirty = false
     this.saveError = ''
