@@ -220,7 +220,8 @@ function releaseLostContexts(draft: CardBundle) {
   const nodes = new Set(draft.document.nodes.map((node) => node.id))
   const groups = new Set(draft.document.nodes.map((node) => node.groupId))
   const lost = (context: QuestionContext) =>
-    (context.kind === 'node' && !nodes.has(context.nodeId)) || (context.kind === 'group' && !groups.has(context.groupId))
+    (context.kind === 'node' && !nodes.has(context.nodeId)) ||
+    (context.kind === 'group' && !groups.has(context.groupId))
   for (const question of [...draft.recallItems, ...draft.quizzes]) {
     if (!question.programTemplateProtected && lost(question.context)) question.context = { kind: 'card' }
   }

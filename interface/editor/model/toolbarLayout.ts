@@ -38,7 +38,12 @@ const gap = 8
  * Puts the block's toolbar above the block, below it when there is no room, and beside a block narrower than the bar.
  * All boxes are in pixels of the page area; `visible` is the part of it that can be seen.
  */
-export function placeBlockBar(block: Box, length: number, visible: Box, turned: BarPlace['direction'] | null): BarPlace {
+export function placeBlockBar(
+  block: Box,
+  length: number,
+  visible: Box,
+  turned: BarPlace['direction'] | null,
+): BarPlace {
   const needed = barThickness + gap
   const above = block.y - visible.y >= needed
   const below = visible.y + visible.h - block.y - block.h >= needed

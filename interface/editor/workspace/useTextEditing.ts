@@ -54,7 +54,12 @@ export function useTextEditing(session: EditorSession) {
   })
 
   function typed(nodeId: string, address: TableCellAddress | null, html: string) {
-    if (pending && (pending.nodeId !== nodeId || pending.cell?.columnId !== address?.columnId || pending.cell?.rowId !== address?.rowId)) {
+    if (
+      pending &&
+      (pending.nodeId !== nodeId ||
+        pending.cell?.columnId !== address?.columnId ||
+        pending.cell?.rowId !== address?.rowId)
+    ) {
       settle()
     }
     pending = { nodeId, cell: address, html }
@@ -221,4 +226,8 @@ export const alignValue = (align: dom.AlignCommand) =>
   (({ justifyCenter: 'center', justifyRight: 'right', justifyFull: 'justify', justifyLeft: 'left' }) as const)[align]
 
 const sameFormatting = (a: dom.TextFormatting, b: dom.TextFormatting) =>
-  a.block === b.block && a.list === b.list && a.align === b.align && a.link === b.link && a.inline.join() === b.inline.join()
+  a.block === b.block &&
+  a.list === b.list &&
+  a.align === b.align &&
+  a.link === b.link &&
+  a.inline.join() === b.inline.join()
