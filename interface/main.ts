@@ -20,9 +20,6 @@ const incidentTransport: IncidentTransport = {
   save: incidents.save,
 }
 
-/** The font comes with the sheet but is decoded on first use: without this the first texts would jump. */
-const interfaceFont = () => document.fonts.load('14px "Inter Variable"', 'Сорвела Sorvela').catch(() => undefined)
-
 async function start() {
   const isCardWindow = window.sorvelaSyncCardWindow !== undefined
   const router = createDesktopRouter()
@@ -36,7 +33,7 @@ async function start() {
   installEditorCloseGuard(router)
 
   if (isCardWindow) router.beforeEach((to) => to.path === '/sync-card')
-  await Promise.all([router.push(isCardWindow ? '/sync-card' : '/library'), interfaceFont()])
+  await router.push(isCardWindow ? '/sync-card' : '/library')
   application.mount('#app')
   started('ok')
 

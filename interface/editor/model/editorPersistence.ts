@@ -20,7 +20,6 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
   // A card that was never stored has no images in the library yet; its pictures all travel with the first save.
   let storedImages = new Set(opened.assets.filter((asset) => asset.source === 'api').map((asset) => asset.id))
   const files = new Map<string, File>()
-  let saved = false
 
   /** Undo can bring back an image that a save in between has dropped from the library: it is then sent again. */
   function sendable(asset: CardAsset): CardAsset {
@@ -31,10 +30,7 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
   }
 
   return {
-    /** The card was taken from a draft and has not been saved since. */
-    get initialDirty() {
-      return options.recoveredDraft && !saved
-    },
+    initialDirty: options.recoveredDraft,
     get localRevision() {
       return localRevision
     },
@@ -54,7 +50,6 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
         operationId: attempt.operationId,
       })
       attempt = null
-      saved = true
       localRevision = snapshot.localRevision
       storedImages = new Set(snapshot.bundle.assets.map((asset) => asset.id))
       options.onSnapshot?.(snapshot)

@@ -205,3 +205,4 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     }
   }
 }
+

@@ -1,5 +1,0 @@
-import { createApp } from 'vue'
-import '../../interface/styles'
-import Gallery from './Gallery.vue'
-
-createApp(Gallery).mount('#app')
