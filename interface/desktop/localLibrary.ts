@@ -361,6 +361,11 @@ export class LocalLibraryAdapter {
     }
   }
 
+  /** Every card that fits the query, as for printing them. */
+  async readDeckCardIds(deckRef: string, query: Omit<DeckCardQuery, 'limit' | 'cursor'> = {}): Promise<string[]> {
+    return (await this.orderedDeckCards(deckRef, query)).map((card) => card.id)
+  }
+
   private async orderedDeckCards(deckRef: string, query: DeckCardQuery) {
     const { studyRouteId, studyRouteSectionId, studyRouteSortId, sort, order = 'asc' } = query
     let { cards } = await this.readDeckCardIndex(deckRef, query)
@@ -370,14 +375,13 @@ export class LocalLibraryAdapter {
       const { defaultRoute, others } = await this.deckRoutes(index, view.id)
       const routes = [...(defaultRoute ? [defaultRoute] : []), ...others]
       if (studyRouteId) {
-        const section = studyRouteSectionId === UNSECTIONED ? null : studyRouteSectionId
-        const items = routes.find((route) => route.id === studyRouteId)?.items ?? []
-        const shown = new Set(
-          items
-            .filter((item) => section === undefined || item.studyRouteSectionId === section)
-            .map((item) => item.cardId),
-        )
-        cards = cards.filter((card) => shown.has(card.id))
+        const route = routes.find((candidate) => candidate.id === studyRouteId)
+        const sections = new Map(route?.items.map((item) => [item.cardId, item.studyRouteSectionId]))
+        cards = cards.filter((card) => {
+          // The default route covers the whole deck: cards newer than it count as placed in no section.
+          const section = sections.get(card.id) ?? (sections.has(card.id) || route?.isDefault ? UNSECTIONED : undefined)
+          return section !== undefined && (studyRouteSectionId === undefined || section === studyRouteSectionId)
+        })
       }
       const ordering = routes.find((route) => route.id === orderingId)?.items ?? []
       const places = new Map(ordering.map((item) => [item.cardId, item.sortOrder]))

@@ -28,3 +28,11 @@ export const QUIZ_FORMS: Forms = ['тест', 'теста', 'тестов']
 
 /** Shorter searches find half the library and are not worth sending. */
 export const isSearchable = (text: string) => (text.match(/[\p{L}\p{N}]/gu)?.length ?? 0) >= 3
+
+const dates = new Intl.DateTimeFormat('ru-RU', { day: 'numeric', month: 'short', year: 'numeric' })
+
+/** "5 мар. 2026 г." without the trailing "г." */
+export function shortDate(iso: string) {
+  const date = new Date(iso)
+  return Number.isNaN(date.getTime()) ? '—' : dates.format(date).replace(/\s*г\.$/, '')
+}

@@ -3,6 +3,8 @@ import { onBeforeUnmount, ref, watch, type Ref } from 'vue'
 export interface FloatingOptions {
   align?: 'left' | 'right'
   gap?: number
+  /** The least height worth opening downwards for: a list may still be loading. */
+  minHeight?: number
 }
 
 /** Keeps a panel beside its trigger and inside the window: below when it fits, otherwise where there is more room. */
@@ -17,10 +19,10 @@ export function useFloatingPanel(
 
   function place() {
     if (!trigger.value || !panel.value) return
-    const { align = 'left', gap = 6 } = options()
+    const { align = 'left', gap = 6, minHeight = 0 } = options()
     const anchor = trigger.value.getBoundingClientRect()
     const width = panel.value.offsetWidth
-    const height = panel.value.scrollHeight + 2
+    const height = Math.max(minHeight, panel.value.scrollHeight + 2)
     const below = window.innerHeight - anchor.bottom - gap - margin
     const above = anchor.top - gap - margin
     const upwards = height > below && above > below

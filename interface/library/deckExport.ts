@@ -1,0 +1,137 @@
+/** The export of a deck as an archive: by the account server, or from this device while the server is away. */
+
+import { formatBytes } from '@/shared/formatBytes'
+import type { ProcessStep } from '@/shared/ProcessProgressModal.vue'
+
+export type ExportMode = 'full' | 'without-assets'
+
+/** The server's operation, as it answers it. */
+export interface ExportOperation {
+  id: string
+  status: 'queued' | 'processing' | 'ready' | 'failed'
+  error_message?: string | null
+  expires_at?: string | null
+  cards_count?: number
+  assets_count?: number
+  bytes?: number
+  warnings?: string[]
+}
+
+/** What the desktop page offers for exports. */
+export interface DeckArchiveExport {
+  available: boolean
+  /** The account server can be reached. */
+  online: boolean
+  start(deckId: string): Promise<ExportOperation>
+  status(exportId: string): Promise<ExportOperation>
+  /** Answers false when the user cancelled the file chooser. */
+  save(exportId: string): Promise<boolean>
+  saveLocal?(deckId: string): Promise<boolean>
+}
+
+export type ExportStage = 'requesting' | 'queued' | 'processing' | 'downloading' | 'success' | 'error'
+export type ExportStep = 'request' | 'prepare' | 'download'
+
+const POLL_MS = 2500
+const LIMIT_MS = 600_000
+
+const pause = () => new Promise((resolve) => setTimeout(resolve, POLL_MS))
+
+const isUsable = (operation: ExportOperation) =>
+  operation.status !== 'failed' && !(operation.expires_at && Date.parse(operation.expires_at) <= Date.now())
+
+/** Remembers the operations of this window, so that a retry continues the archive that is being made. */
+export class DeckExporter {
+  private readonly operations = new Map<string, ExportOperation>()
+
+  constructor(private readonly channel: () => DeckArchiveExport | undefined) {}
+
+  /** Whether the copy on this device is written, without the server. */
+  get isLocal() {
+    const channel = this.channel()
+    return Boolean(channel && !channel.online && channel.saveLocal)
+  }
+
+  /** Answers false when the user cancelled the file chooser. */
+  async run(
+    deckId: string,
+    mode: ExportMode,
+    report: (stage: ExportStage, operation?: ExportOperation) => void,
+  ): Promise<boolean> {
+    const channel = this.channel()
+    if (this.isLocal) {
+      report('downloading')
+      return channel!.saveLocal!(deckId)
+    }
+    if (!channel?.available) throw new Error('Для экспорта колоды нужно подключение к серверу.')
+
+    const key = `${mode}:${deckId}`
+    report('requesting')
+    const known = this.operations.get(key)
+    let operation = known && isUsable(known) ? known : await channel.start(deckId)
+    const deadline = Date.now() + LIMIT_MS
+    while (operation.status !== 'ready') {
+      this.operations.set(key, operation)
+      if (operation.status === 'failed') throw new Error(operation.error_message || 'Не удалось подготовить архив')
+      if (Date.now() >= deadline) throw new Error('Архив ещё готовится. Повторите проверку позже.')
+      report(operation.status, operation)
+      await pause()
+      operation = await channel.status(operation.id)
+    }
+    this.operations.set(key, operation)
+    report('downloading', operation)
+    const saved = await channel.save(operation.id)
+    // The next export must hold the edits made since.
+    if (saved) this.operations.delete(key)
+    return saved
+  }
+}
+
+export const stageLabels: Record<ExportStage, string> = {
+  requesting: 'Подготовка',
+  queued: 'В очереди',
+  processing: 'Создание архива',
+  downloading: 'Скачивание',
+  success: 'Готово',
+  error: 'Ошибка',
+}
+
+export const progressTitles: Partial<Record<ExportStage, string>> = {
+  requesting: 'Проверяем колоду',
+  queued: 'Экспорт скоро начнётся',
+  processing: 'Собираем архив колоды',
+  downloading: 'Передаём архив на устройство',
+  success: 'Архив скачан',
+}
+
+export const stepOf = (stage: ExportStage): ExportStep =>
+  stage === 'requesting' ? 'request' : stage === 'queued' || stage === 'processing' ? 'prepare' : 'download'
+
+export function exportSteps(stage: ExportStage, reached: ExportStep, mode: ExportMode): ProcessStep[] {
+  const steps: Omit<ProcessStep, 'state'>[] = [
+    { id: 'request', title: 'Проверка колоды', description: 'Проверяем доступ и параметры экспорта' },
+    {
+      id: 'prepare',
+      title: 'Подготовка архива',
+      description:
+        mode === 'full' ? 'Собираем карточки, структуру и изображения' : 'Собираем карточки и структуру колоды',
+    },
+    { id: 'download', title: 'Скачивание файла', description: 'Передаём готовый файл .sorvela на устройство' },
+  ]
+  const position = stage === 'success' ? steps.length : steps.findIndex((step) => step.id === reached)
+  return steps.map((step, at) => {
+    const state: ProcessStep['state'] =
+      at < position ? 'done' : at > position ? 'pending' : stage === 'error' ? 'error' : 'active'
+    return { ...step, state }
+  })
+}
+
+export function exportMetrics(operation: ExportOperation | undefined, mode: ExportMode) {
+  if (!operation) return []
+  const { cards_count: cards, assets_count: assets, bytes } = operation
+  return [
+    ...(cards === undefined ? [] : [{ label: 'Карточки', value: String(cards) }]),
+    ...(assets === undefined || mode !== 'full' ? [] : [{ label: 'Изображения', value: String(assets) }]),
+    ...(bytes === undefined ? [] : [{ label: 'Размер архива', value: formatBytes(bytes) }]),
+  ]
+}

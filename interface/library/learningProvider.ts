@@ -1,0 +1,49 @@
+import { inject, type InjectionKey, type Ref } from 'vue'
+import { LearningRouteUpdated } from '@/learning/learningRouteUpdated'
+import { useUiStore } from '@/shared/ui'
+
+/** What the library uses of the learning services that the desktop page provides. */
+export interface LibraryLearning {
+  study?: unknown
+  tests?: {
+    start(routeId: string, restart?: boolean): Promise<{ id: string }>
+    startDiagnostic(routeId: string, restart?: boolean): Promise<{ id: string }>
+  }
+  review?: { summary(deckId: string): Promise<ReviewSummary> }
+  canEditDeck?(deckId: string): boolean
+}
+
+export interface ReviewSummary {
+  due: number
+  available: number
+  resumeMode?: 'scheduled' | 'extra' | null
+}
+
+type Provided = LibraryLearning | null | undefined | Readonly<Ref<LibraryLearning | null | undefined>>
+const localLearningKey = 'localLearning' as unknown as InjectionKey<Provided>
+
+export function useLibraryLearning() {
+  const provided = inject(localLearningKey, undefined)
+  return () => (provided && 'value' in provided ? provided.value : provided) ?? undefined
+}
+
+/** Starts a test of a route; one whose route changed meanwhile starts anew when the user agrees. */
+export async function startRouteTest(
+  tests: NonNullable<LibraryLearning['tests']>,
+  routeId: string,
+  short = false,
+): Promise<string | undefined> {
+  const start = (restart?: boolean) => (short ? tests.startDiagnostic(routeId, restart) : tests.start(routeId, restart))
+  try {
+    return (await start()).id
+  } catch (error) {
+    if (!(error instanceof LearningRouteUpdated)) throw error
+    const agreed = await useUiStore().askConfirm({
+      title: 'Условия теста изменились',
+      message: error.message,
+      okText: 'Начать заново',
+      cancelText: 'Отмена',
+    })
+    return agreed ? (await start(true)).id : undefined
+  }
+}

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { deckActions, type DeckActionContext } from './materials'
+import { deckView } from './testViews'
+
+const here: DeckActionContext = { canOpen: true, exportAvailable: true, reviewObstacle: '' }
+/** Names of the entries; those that can't be used in brackets. */
+const menu = (deck = deckView(), context: Partial<DeckActionContext> = {}) =>
+  deckActions(deck, { ...here, ...context })
+    .flat()
+    .map(({ name, disabled }) => (disabled ? `(${name})` : name))
+    .join(' ')
+
+test.each([
+  ['an own deck', menu(), 'study test review print exportFull edit delete'],
+  ['one without quizzes', menu(deckView({ quizzesCount: 0 })), 'study (test) review print exportFull edit delete'],
+  ['an empty one', menu(deckView({ cardsCount: 0 })), 'study test review (print) exportFull edit delete'],
+  ['a selection', menu(deckView({ kind: 'selection' })), 'study test review print edit delete'],
+  [
+    'a deck still on its way here',
+    menu(deckView({}, { editMetadata: false, delete: false }), {
+      canOpen: false,
+      device: { openOnline: true, removal: 'available', cancelDownload: true },
+    }),
+    '(study) (test) review (print) exportFull openOnline remove',
+  ],
+  [
+    'an unsent draft',
+    menu(deckView(), { device: { removal: 'protected' } }),
+    'study test review print exportFull edit delete (remove)',
+  ],
+])('the menu of %s', (_, found, expected) => expect(found).toBe(expected))

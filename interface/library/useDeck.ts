@@ -1,0 +1,80 @@
+import { onBeforeUnmount, ref, shallowRef } from 'vue'
+import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
+import type { DeckStudy, DeckView } from '@/desktop/localLibraryTypes'
+import { causeCode, failureText } from './failure'
+import { useLibraryLearning, type ReviewSummary } from './learningProvider'
+
+/** One deck with its study routes and what is due for review. A later load makes the answers of earlier ones void. */
+export function useDeck(library: LocalLibraryAdapter) {
+  const learning = useLibraryLearning()
+  const deck = shallowRef<DeckView | null>(null)
+  const study = shallowRef<DeckStudy | null>(null)
+  const review = shallowRef<ReviewSummary | null>(null)
+  const reviewObstacle = ref('')
+  const error = shallowRef<unknown>()
+  const structureError = ref('')
+  const loading = ref(false)
+  let latest = 0
+  onBeforeUnmount(() => (latest += 1))
+
+  async function readReview(view: DeckView, current: number) {
+    const provider = learning()?.review
+    if (!provider || !view.capabilities.review) {
+      review.value = null
+      return
+    }
+    try {
+      const summary = await provider.summary(view.id)
+      if (current !== latest) return
+      review.value = summary
+      reviewObstacle.value = ''
+    } catch (failure) {
+      if (current !== latest) return
+      review.value = null
+      const missing = (failure as { code?: unknown }).code === 'review_download_required'
+      const needsDownload = missing || causeCode(failure) === 'review_download_required'
+      reviewObstacle.value = needsDownload
+        ? failureText(failure, 'Не удалось загрузить повторение')
+        : 'Не удалось загрузить повторение'
+    }
+  }
+
+  /** Answers whether the deck is there. */
+  async function load(deckRef: string): Promise<boolean> {
+    const current = ++latest
+    loading.value = true
+    try {
+      const view = await library.getDeck(deckRef)
+      if (current !== latest) return false
+      deck.value = view
+      error.value = undefined
+      try {
+        const structure = await library.getDeckStudy(deckRef, { structureOnly: true })
+        if (current !== latest) return false
+        study.value = structure
+        structureError.value = ''
+      } catch (failure) {
+        if (current !== latest) return false
+        structureError.value = failureText(failure, 'Не удалось загрузить структуру колоды')
+      }
+      void readReview(view, current)
+      return true
+    } catch (failure) {
+      if (current !== latest) return false
+      if ((failure as { status?: unknown }).status === 404) deck.value = null
+      error.value = failure
+      return false
+    } finally {
+      if (current === latest) loading.value = false
+    }
+  }
+
+  function reset() {
+    latest += 1
+    deck.value = study.value = review.value = null
+    error.value = undefined
+    structureError.value = reviewObstacle.value = ''
+  }
+
+  return { deck, study, review, reviewObstacle, error, structureError, loading, load, reset }
+}

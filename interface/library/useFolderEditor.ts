@@ -1,0 +1,65 @@
+import { reactive } from 'vue'
+import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
+import type { FolderNode } from '@/desktop/localLibraryTypes'
+import { useUiStore } from '@/shared/ui'
+import { failureText } from './failure'
+import { allFolders } from './folders'
+
+/** Creating, changing and deleting folders, from the side panel as well as from the dialogs that pick one. */
+export function useFolderEditor(
+  library: () => LocalLibraryAdapter | undefined,
+  changed: { saved(parentId: string | null): void; removed(ids: Set<string>): void },
+) {
+  const ui = useUiStore()
+  const editor = reactive({
+    open: false,
+    folder: undefined as FolderNode | undefined,
+    parentId: null as string | null,
+    busy: false,
+    error: '',
+  })
+
+  const show = (folder: FolderNode | undefined, parentId: string | null) =>
+    Object.assign(editor, { open: true, folder, parentId, busy: false, error: '' })
+
+  async function save(title: string, parentId: string | null) {
+    editor.busy = true
+    editor.error = ''
+    try {
+      if (editor.folder) await library()?.updateFolder(editor.folder.id, title, parentId)
+      else await library()?.createFolder(title, parentId)
+      editor.open = false
+      changed.saved(parentId)
+    } catch (error) {
+      editor.error = failureText(error, 'Не удалось сохранить папку')
+    } finally {
+      editor.busy = false
+    }
+  }
+
+  async function remove(folder: FolderNode) {
+    const agreed = await ui.askConfirm({
+      title: 'Удалить папку?',
+      message: `Папка «${folder.title}» и её подпапки будут удалены. Их учебные материалы появятся по фильтру «Без папки».`,
+      okText: 'Удалить',
+      cancelText: 'Отмена',
+      variant: 'danger',
+    })
+    if (!agreed) return
+    try {
+      await library()?.deleteFolder(folder.id)
+      changed.removed(new Set([...allFolders([folder])].map(({ id }) => id)))
+    } catch (error) {
+      ui.showToast(failureText(error, 'Не удалось удалить папку'), 'error')
+    }
+  }
+
+  return {
+    editor,
+    create: (parent: FolderNode | null = null) => show(undefined, parent?.id ?? null),
+    edit: (folder: FolderNode) => show(folder, folder.parentId),
+    close: () => (editor.open = false),
+    save,
+    remove,
+  }
+}

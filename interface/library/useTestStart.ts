@@ -1,0 +1,43 @@
+import { ref } from 'vue'
+import { useRouter } from 'vue-router'
+import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
+import type { DeckStudy, DeckView, StudyRoute } from '@/desktop/localLibraryTypes'
+import { useUiStore } from '@/shared/ui'
+import { failureText } from './failure'
+import { startRouteTest, useLibraryLearning } from './learningProvider'
+
+/** The route a test of the whole deck goes along: the one the learner is on, else the deck's own. */
+export function testRoute({ routes, defaultRoute, lastStartedRouteId, cta }: DeckStudy): StudyRoute | undefined {
+  const withQuizzes = routes.filter((route) => route.quizzesCount > 0).sort((a, b) => a.sortOrder - b.sortOrder)
+  for (const id of [cta.routeId, lastStartedRouteId, defaultRoute?.id]) {
+    const route = withQuizzes.find((candidate) => candidate.id === id)
+    if (route) return route
+  }
+  return withQuizzes[0]
+}
+
+/** Starts the test of a deck from its menu; one at a time. */
+export function useTestStart(library: () => LocalLibraryAdapter | undefined) {
+  const learning = useLibraryLearning()
+  const router = useRouter()
+  const ui = useUiStore()
+  const startingDeckId = ref<string | null>(null)
+
+  async function start(deck: DeckView) {
+    const tests = learning()?.tests
+    const adapter = library()
+    if (!tests || !adapter || startingDeckId.value) return
+    startingDeckId.value = deck.id
+    try {
+      const route = testRoute(await adapter.getDeckStudy(deck.id, { structureOnly: true }))
+      if (!route) return ui.showToast('В карточках нет тестов', 'error')
+      const testSessionId = await startRouteTest(tests, route.id)
+      if (testSessionId) await router.push({ name: 'test.session', params: { testSessionId } })
+    } catch (error) {
+      ui.showToast(failureText(error, 'Не удалось запустить тест'), 'error')
+    } finally {
+      startingDeckId.value = null
+    }
+  }
+  return { startingDeckId, start, available: () => learning()?.tests !== undefined }
+}
