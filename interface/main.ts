@@ -1,12 +1,27 @@
 import '@/styles'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
+import { installIncidentErrorHandler } from '@/incident/dialog'
+import { instrumentRouter, startIncidentEvent } from '@/incident/trail'
+import { incidentState, incidentTransportKey, type IncidentTransport } from '@/incident/transport'
 import { backdropClick } from '@/shared/backdropClick'
+import { installEditorCloseGuard } from '@/shared/closeGuard'
 import { nativeImageDropKey } from '@/shared/provided'
 import { useUiStore } from '@/shared/ui'
 import ApplicationRoot from './desktop/ApplicationRoot.vue'
-import { desktopWindow, subscribeImageDrop } from './desktop/bridge'
+import { desktopWindow, incidents, subscribeImageDrop } from './desktop/bridge'
 import { createDesktopRouter } from './desktop/router'
+
+const incidentTransport: IncidentTransport = {
+  platform: 'linux',
+  origin: () => window.sorvelaIncidentOrigin ?? { platform: 'linux' },
+  diagnostics: incidentState,
+  send: incidents.send,
+  save: incidents.save,
+}
+
+/** The font comes with the sheet but is decoded on first use: without this the first texts would jump. */
+const interfaceFont = () => document.fonts.load('14px "Inter Variable"', 'Сорвела Sorvela').catch(() => undefined)
 
 async function start() {
   const isCardWindow = window.sorvelaSyncCardWindow !== undefined
@@ -14,10 +29,16 @@ async function start() {
   const application = createApp(ApplicationRoot)
   application.use(createPinia()).directive('backdrop-click', backdropClick).use(router)
   application.provide(nativeImageDropKey, subscribeImageDrop)
+  application.provide(incidentTransportKey, incidentTransport)
+  installIncidentErrorHandler(application, incidentTransport)
+  instrumentRouter(router)
+  const started = startIncidentEvent({ operation: 'app_start', phase: 'prepare' })
+  installEditorCloseGuard(router)
 
   if (isCardWindow) router.beforeEach((to) => to.path === '/sync-card')
-  await router.push(isCardWindow ? '/sync-card' : '/library')
+  await Promise.all([router.push(isCardWindow ? '/sync-card' : '/library'), interfaceFont()])
   application.mount('#app')
+  started('ok')
 
   if (isCardWindow) return
   desktopWindow.started().catch(() => useUiStore().showToast('Не удалось завершить запуск профиля.', 'error'))

@@ -5,6 +5,7 @@ const files = import.meta.glob<{ default: Component }>([
   '../learning/*Page.vue',
   '../document/*Page.vue',
   '../account/*Page.vue',
+  '../help/*Page.vue',
 ])
 
 const page = (file: string): Component => {
@@ -16,6 +17,7 @@ const page = (file: string): Component => {
 
 /** The screens that the main window shows for its routes; each loads when it is first opened. */
 export const pages = {
+  HelpPage: page('help/HelpPage'),
   LibraryPage: page('library/LibraryPage'),
   DeckPage: page('library/DeckPage'),
   DeckPrintPage: page('document/DeckPrintPage'),

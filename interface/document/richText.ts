@@ -279,13 +279,15 @@ function trimListItem(item: Element): void {
 }
 
 function trimEmptyParagraphs(fragment: DocumentFragment): void {
+  const isBlankText = (node: Node | null) => node?.nodeType === Node.TEXT_NODE && blank.test(node.nodeValue!)
   const trim = (edge: () => ChildNode | null, inward: (node: ChildNode) => ChildNode | null) => {
     for (;;) {
       let node = edge()
-      while (node?.nodeType === Node.TEXT_NODE && blank.test(node.nodeValue!)) node = inward(node)
+      while (node && isBlankText(node)) node = inward(node)
       if (!node || !isEmptyParagraph(node)) return
       while (edge() !== node) edge()!.remove()
       node.remove()
+      while (isBlankText(edge())) edge()!.remove()
     }
   }
   trim(

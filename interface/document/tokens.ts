@@ -124,7 +124,7 @@ export function tokenHex(token: unknown): string | undefined {
   return (current && hexOf.get(current)) || undefined
 }
 
-export function isDarkColor(value: string): boolean {
+export function isDarkColor(value: unknown): boolean {
   const hex = parseColor(value)
   return hex !== undefined && toOklab(hex)[0] < 0.62
 }

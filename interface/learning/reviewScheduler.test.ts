@@ -49,7 +49,7 @@ describe('nextReviewState', () => {
   it.each([
     ['again', 0.212, 6.4133, 0, 'learning', '2026-03-01T10:10:00.000Z'],
     ['hard', 1.2931, 5.11217, 1, 'review', '2026-03-02T10:00:00.000Z'],
-    ['good', 2.3065, 2.11810, 2, 'review', '2026-03-03T10:00:00.000Z'],
+    ['good', 2.3065, 2.1181, 2, 'review', '2026-03-03T10:00:00.000Z'],
     ['easy', 8.2956, 1, 8, 'review', '2026-03-09T10:00:00.000Z'],
   ] as const)('schedules a first "%s"', (rating, stability, difficulty, days, name, dueAt) => {
     const next = nextReviewState(fresh, rating, secondsIso(start))
@@ -83,7 +83,14 @@ describe('nextReviewState', () => {
   })
 
   it('agrees with the published memory state', () => {
-    const last = rate([['again', 0], ['good', 0], ['good', 1], ['good', 3], ['good', 8], ['good', 21]]).at(-1)!
+    const last = rate([
+      ['again', 0],
+      ['good', 0],
+      ['good', 1],
+      ['good', 3],
+      ['good', 8],
+      ['good', 21],
+    ]).at(-1)!
     expect(last.stability).toBeCloseTo(53.62691, 4)
     expect(last.difficulty).toBeCloseTo(6.3574867, 4)
   })
@@ -95,7 +102,9 @@ describe('nextReviewState', () => {
       let at = start
       for (let step = 0; step < 12; step++) {
         at += Math.floor(next() * (next() < 0.3 ? day : 40 * day))
-        const options = (['again', 'hard', 'good', 'easy'] as const).map((r) => nextReviewState(state, r, secondsIso(at)))
+        const options = (['again', 'hard', 'good', 'easy'] as const).map((r) =>
+          nextReviewState(state, r, secondsIso(at)),
+        )
         const [again, hard, good, easy] = options as [ReviewState, ReviewState, ReviewState, ReviewState]
         expect(again.stability).toBeLessThanOrEqual(hard.stability)
         expect(hard.stability).toBeLessThanOrEqual(good.stability)
@@ -144,7 +153,11 @@ describe('replayReviewState', () => {
   })
 
   it('equals the ratings applied step by step, in any stored order', () => {
-    const steps = rate([['good', 0], ['hard', 3], ['again', 9]])
+    const steps = rate([
+      ['good', 0],
+      ['hard', 3],
+      ['again', 9],
+    ])
     const actions = [action('c', 12, 'again'), action('a', 0, 'good'), action('b', 3, 'hard')]
     const replay = replayReviewState(item({ actions }))
     expect(replay.state).toEqual(steps[2])
@@ -156,13 +169,24 @@ describe('replayReviewState', () => {
     const [server] = rate([['good', 5]])
     const history = [
       {
-        id: 'x', actionId: 'elsewhere', recallItemId: 'i', reviewedAt: secondsIso(start + 5 * day), rating: 'good' as const,
-        scheduledDaysBefore: 0, scheduledDaysAfter: 2, stateBefore: 'new' as const, stateAfter: 'review' as const,
-        before: fresh, order: '1:other',
+        id: 'x',
+        actionId: 'elsewhere',
+        recallItemId: 'i',
+        reviewedAt: secondsIso(start + 5 * day),
+        rating: 'good' as const,
+        scheduledDaysBefore: 0,
+        scheduledDaysAfter: 2,
+        stateBefore: 'new' as const,
+        stateAfter: 'review' as const,
+        before: fresh,
+        order: '1:other',
       },
     ]
     const replay = replayReviewState(item({ state: server!, history, actions: [action('a', 0, 'hard')] }))
-    const expected = rate([['hard', 0], ['good', 5]])[1]!
+    const expected = rate([
+      ['hard', 0],
+      ['good', 5],
+    ])[1]!
     expect(replay.state).toEqual({ ...expected, version: 2 })
     expect(replay.confirmed).toEqual(new Set(['elsewhere']))
   })

@@ -62,7 +62,9 @@ export interface StudyDefinition {
 export type StudyAction =
   | { type: 'next' | 'previous' | 'skip' }
   | { type: 'openItem'; routeItemId: string }
-  | { type: 'openQuiz' | 'startQuiz' | 'contextQuiz'; attemptId: string }
+  | { type: 'openQuiz'; attemptId: string }
+  | { type: 'startQuiz'; attemptId: string }
+  | { type: 'contextQuiz'; attemptId: string }
   | { type: 'confirmQuiz'; attemptId: string; answer: QuizAnswer; key: string }
 
 interface Step {

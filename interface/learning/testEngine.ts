@@ -102,9 +102,7 @@ export async function createTest(
     throw new Error('Некорректный ключ отбора вопросов.')
   }
   const questions =
-    selectionSeed === null
-      ? definition.questions
-      : await selectDiagnosticQuestions(selectionSeed, definition.questions)
+    selectionSeed === null ? definition.questions : await selectDiagnosticQuestions(selectionSeed, definition.questions)
   if (questions.length === 0) throw new Error('В маршруте нет квизов.')
   return {
     id: newId(),

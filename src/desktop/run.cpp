@@ -1,43 +1,108 @@
 #include "desktop/run.h"
 
-#include <filesystem>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "commands/commands.h"
 #include "config/context.h"
+#include "desktop/desktop.h"
+#include "incident/operation.h"
+#include "incident/origin.h"
+#include "instance/instance.h"
 
 namespace desktop {
 
-int run(int argc, char** argv, Surroundings surroundings) {
-    gtk_init(&argc, &argv);
-    const auto data_directory = std::filesystem::path(g_get_user_data_dir()) / config::identifier;
-    std::filesystem::create_directories(data_directory);
+namespace {
 
-    window_shell::Shell shell({
+using Problem = std::unexpected<std::string>;  // ends the start; the text is for the user
+
+int fatal(const std::string& text) {
+    const std::string message = "Не удалось запустить Сорвелу. " + text;
+    std::fprintf(stderr, "%s\n", message.c_str());
+    if (gtk_init_check(nullptr, nullptr)) {
+        GtkWidget* dialog = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR, GTK_BUTTONS_NONE, "%s",
+                                                   message.c_str());
+        gtk_window_set_title(GTK_WINDOW(dialog), config::product_name);
+        gtk_dialog_add_button(GTK_DIALOG(dialog), "Закрыть", GTK_RESPONSE_CLOSE);
+        gtk_dialog_run(GTK_DIALOG(dialog));
+    }
+    return 1;
+}
+
+// Ours alone: the profile holds what the user wrote, and images inside it carry ordinary permissions.
+std::expected<std::filesystem::path, std::string> prepare_data_directory() {
+    const auto path = std::filesystem::path(g_get_user_data_dir()) / config::identifier;
+    const auto problem = [&](const std::string& why) { return Problem("Каталог данных " + path.string() + ": " + why); };
+    std::error_code error;
+    std::filesystem::create_directories(path.parent_path(), error);
+    if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) return problem(strerror(errno));
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0) return problem(strerror(errno));
+    if (!S_ISDIR(status.st_mode)) return problem("это не каталог.");
+    if (status.st_uid != geteuid()) return problem("он принадлежит другому пользователю.");
+    if (access(path.c_str(), R_OK | W_OK | X_OK) != 0) return problem(strerror(errno));
+    return path;
+}
+
+std::expected<int, std::string> start(std::span<const std::string_view> arguments, Surroundings surroundings) {
+    TRY_LET(const auto launch, instance::Launch::parse(arguments));
+    TRY_LET(const auto data_directory, prepare_data_directory());
+
+    // Lives until the process ends: workers may still be waiting for a dialog or an answer when the last window is gone.
+    Desktop& desktop = *new Desktop(data_directory, std::move(surroundings).completed());
+    TRY_LET(const auto instance,
+            instance::Instance::claim(data_directory, launch, [&desktop](const instance::Launch& later) {
+                desktop.intents.add(later);
+                window_shell::Shell::post([&desktop] { desktop.launched(); });
+            }));
+    if (!instance) return 0;
+    if (launch.kind != instance::Launch::Focus) desktop.intents.add(launch);
+
+    if (!gtk_init_check(nullptr, nullptr)) return Problem("Нет доступа к экрану.");
+    incident::OPERATION = incident::Operation{"app_start", "prepare"};
+    incident::origin(std::nullopt);
+
+    desktop.diagnostics.record("desktop_start", Json{{"version", config::version}}, Json{{"status", "ok"}});
+
+    desktop.shell = std::make_unique<window_shell::Shell>(window_shell::ShellSettings{
         .scheme = config::page_scheme,
         .data_directory = data_directory,
-        .asset = [&](const std::string& path) { return surroundings.assets.serve(path); },
-        .call =
-            [&](window_shell::Call call) {
-                if (call.command == "take_intents") return call.reply(Json::array());
-                call.reply(std::unexpected("the command " + call.command + " is not built yet"));
-            },
-        .open_link = {},
-        .new_view = surroundings.new_view,
+        .asset = [&desktop](const std::string& path) { return desktop.surroundings.assets.serve(path); },
+        .call = [&desktop](window_shell::Call call) { commands::dispatch(desktop, std::move(call)); },
+        .open_link = [&desktop](const std::string& address) { desktop.surroundings.browse(address); },
+        .new_view = desktop.surroundings.new_view,
     });
-    if (surroundings.prepare) surroundings.prepare(shell);
-    shell.open({
-        .label = "main",
-        .title = config::product_name,
-        .width = config::window_width,
-        .height = config::window_height,
-        .min_width = config::window_min_width,
-        .min_height = config::window_min_height,
-        .start_scripts = {},
-        .close_requested = [&] { shell.quit(); },
-        .page_terminated = {},
-        .files_dropped = {},
-    });
-    shell.run();
+    if (desktop.surroundings.prepare) desktop.surroundings.prepare(*desktop.shell);
+    desktop.watch_sleep();
+    desktop.open_main_window();
+    desktop.shell->run();
+    desktop.shell->close_all();
+
+    if (desktop.restart) {
+        instance->release();
+        return Problem(update::restart());
+    }
     return 0;
+}
+
+}  // namespace
+
+int run(int argc, char** argv, Surroundings surroundings) {
+    // Under NVIDIA's driver the web engine's accelerated compositing shows an empty window.
+    if (access("/sys/module/nvidia_drm", F_OK) == 0) setenv("WEBKIT_DISABLE_COMPOSITING_MODE", "1", 0);
+    g_set_prgname(config::identifier);
+    g_set_application_name(config::product_name);
+
+    const std::vector<std::string_view> arguments(argv + std::min(argc, 1), argv + argc);
+    const auto status = start(arguments, std::move(surroundings));
+    const int code = status ? *status : fatal(status.error());
+    std::fflush(nullptr);
+    std::_Exit(code);  // see Desktop's lifetime
 }
 
 }  // namespace desktop

@@ -9,6 +9,7 @@
 
 #include "base/json.h"
 #include "base/sqlite.h"
+#include "deck_archive/contents.h"
 #include "library/command.h"
 #include "library/context.h"
 #include "library/edits.h"
@@ -45,6 +46,20 @@ public:
 
     // Puts image data into a card projection for the interface.
     [[nodiscard]] Result<Json> hydrate(Json card) const;
+
+    // Makes a new deck of an archive, as if the user had built it by hand, or answers the deck that this archive already
+    // is. The built-in deck comes with the digest of its archive and replaces its previous version.
+    [[nodiscard]] Result<Json> import_archive(sql::Connection& connection, const Context& context,
+                                              const deck_archive::contents::Archive& archive);
+    [[nodiscard]] Result<Json> import_archive_with_source(sql::Connection& connection, const Context& context,
+                                                          const deck_archive::contents::Archive& archive,
+                                                          const std::optional<std::string>& installer_digest);
+    // Writes a deck into an open, empty file and gives it back, to be made durable.
+    [[nodiscard]] Result<deck_archive::container::File> write_archive(sql::Connection& connection,
+                                                                      const std::string& user_id,
+                                                                      const std::string& workspace_id,
+                                                                      const std::string& deck_id, std::int64_t now,
+                                                                      deck_archive::container::File file) const;
 
     [[nodiscard]] Result<Json> thumbnails(sql::Connection& connection, std::int64_t scope,
                                           std::uint64_t download_quota, const thumbnails::Command& command);

@@ -108,6 +108,12 @@ void Shell::run() { g_main_loop_run(loop_); }
 
 void Shell::quit() { g_main_loop_quit(loop_); }
 
+void Shell::close_all() {
+    windows_.clear();
+    while (g_main_context_iteration(nullptr, false)) {
+    }
+}
+
 void Shell::emit(std::string label, std::string event, Json payload) {
     post([this, label = std::move(label), event = std::move(event), payload = std::move(payload)] {
         if (Window* window = find(label)) window->emit(event, payload);
@@ -238,6 +244,8 @@ Window::Window(Shell& shell, WindowSettings settings) : shell_(shell), settings_
                      }),
                      this);
 
+    if (settings_.files_dropped) accept_drops();
+
     window_ = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
     gtk_window_set_title(window_, settings_.title.c_str());
     gtk_window_set_default_size(window_, settings_.width, settings_.height);
@@ -256,6 +264,50 @@ Window::~Window() {
     g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(view_), this);
     g_signal_handlers_disconnect_by_data(view_, this);
     gtk_widget_destroy(GTK_WIDGET(window_));
+}
+
+// Files dropped from outside go to the owner. The web view would open them in place of the page; drags that began in the
+// page stay its own.
+void Window::accept_drops() {
+    static const GdkAtom files = gdk_atom_intern_static_string("text/uri-list");
+    static const auto foreign = [](GdkDragContext* context) {
+        return !gtk_drag_get_source_widget(context) && g_list_find(gdk_drag_context_list_targets(context), files);
+    };
+    g_signal_connect(view_, "drag-motion",
+                     G_CALLBACK(+[](GtkWidget*, GdkDragContext* context, int, int, guint time, gpointer) -> gboolean {
+                         if (!foreign(context)) return false;
+                         gdk_drag_status(context, GDK_ACTION_COPY, time);
+                         return true;
+                     }),
+                     nullptr);
+    g_signal_connect(view_, "drag-drop",
+                     G_CALLBACK(+[](GtkWidget* view, GdkDragContext* context, int x, int y, guint time, gpointer self) -> gboolean {
+                         if (!foreign(context)) return false;
+                         static_cast<Window*>(self)->drop_x_ = x;
+                         static_cast<Window*>(self)->drop_y_ = y;
+                         gtk_drag_get_data(view, context, files, time);
+                         return true;
+                     }),
+                     this);
+    g_signal_connect(view_, "drag-data-received",
+                     G_CALLBACK(+[](GtkWidget* view, GdkDragContext* context, int, int, GtkSelectionData* data, guint,
+                                    guint time, gpointer self) {
+                         if (!foreign(context)) return;
+                         g_signal_stop_emission_by_name(view, "drag-data-received");
+                         std::vector<std::filesystem::path> paths;
+                         char** uris = gtk_selection_data_get_uris(data);
+                         for (char** uri = uris; uri && *uri; ++uri) {
+                             char* path = g_filename_from_uri(*uri, nullptr, nullptr);
+                             if (path) paths.emplace_back(path);
+                             g_free(path);
+                         }
+                         g_strfreev(uris);
+                         gtk_drag_finish(context, !paths.empty(), false, time);
+                         const auto& window = *static_cast<Window*>(self);
+                         if (!paths.empty())
+                             window.settings_.files_dropped(std::move(paths), window.drop_x_, window.drop_y_);
+                     }),
+                     this);
 }
 
 void Window::present() { gtk_window_present(window_); }

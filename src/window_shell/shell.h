@@ -76,11 +76,13 @@ public:
 private:
     friend class Shell;
     Window(Shell& shell, WindowSettings settings);
+    void accept_drops();
 
     Shell& shell_;
     WindowSettings settings_;
     GtkWindow* window_ = nullptr;
     WebKitWebView* view_ = nullptr;
+    int drop_x_ = 0, drop_y_ = 0;
 };
 
 struct ShellSettings {
@@ -106,6 +108,7 @@ public:
 
     void run();   // returns after quit()
     void quit();
+    void close_all();  // ends the pages in order, so that their storage is written
 
     void emit(std::string label, std::string event, Json payload);  // a window that is gone hears nothing
 

@@ -1,6 +1,6 @@
 // Starts the real application on a display, a message bus and a data directory of its own, and drives its page.
 import { execFileSync, spawn, type ChildProcess } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -127,8 +127,18 @@ export class App {
     return join(this.data, 'ru.sorvela.desktop')
   }
 
+  private get answers() {
+    return join(this.data, 'answers')
+  }
+
   get env(): Record<string, string> {
-    return { ...(process.env as Record<string, string>), ...this.desk.env, XDG_DATA_HOME: this.data, ...this.options.env }
+    return {
+      ...(process.env as Record<string, string>),
+      ...this.desk.env,
+      XDG_DATA_HOME: this.data,
+      SORVELA_ANSWERS: this.answers,
+      ...this.options.env,
+    }
   }
 
   get binary() {
@@ -136,7 +146,7 @@ export class App {
   }
 
   private async launch(args: string[]) {
-    mkdirSync(this.data, { recursive: true })
+    mkdirSync(this.answers, { recursive: true })
     const port = await freePort()
     this.address = `http://127.0.0.1:${port}`
     const output = process.env.SORVELA_VERBOSE ? 'inherit' : 'ignore'
@@ -267,6 +277,26 @@ export class App {
   }
   async use(handle: string) {
     await this.call('POST', '/window', { handle })
+  }
+
+  /**
+   * Answers the next system dialog, shown already or not: the text of a button, the path for a file chooser ('' cancels)
+   * or 'ok' for printing.
+   */
+  answer(text: string) {
+    writeFileSync(join(this.answers, 'coming'), text)
+    renameSync(join(this.answers, 'coming'), join(this.answers, 'answer'))
+  }
+
+  /** Waits until so many dialogs and web pages were asked for, and answers them in order. */
+  async asked(count = 1): Promise<Record<string, unknown>[]> {
+    const file = join(this.answers, 'asked')
+    for (let i = 0; ; ++i) {
+      const lines = existsSync(file) ? readFileSync(file, 'utf8').split('\n').filter(Boolean) : []
+      if (lines.length >= count) return lines.map(line => JSON.parse(line))
+      if (i === 500) throw new Error(`${lines.length} of ${count} dialogs: ${lines}`)
+      await sleep(30)
+    }
   }
 
   /** The application's process, while it runs. */

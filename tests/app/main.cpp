@@ -1,6 +1,7 @@
 // The application as developers and end-to-end tests run it: a WebDriver may control its pages, and the interface comes
 // from dist/, so that a changed screen needs no new link.
 #include <cstdlib>
+#include <fstream>
 
 #include "desktop/run.h"
 
@@ -25,12 +26,70 @@ void allow_automation(window_shell::Shell& shell) {
     g_signal_connect(shell.context(), "automation-started", G_CALLBACK(started), &shell);
 }
 
+// Stands in for the user before dialogs and the browser. Each question is a line in FOLDER/asked; its answer is the file
+// FOLDER/answer, which may come earlier or later and is used up.
+class Answers {
+public:
+    explicit Answers(std::filesystem::path folder) : folder_(std::move(folder)) {}
+
+    void note(const Json& question) const { std::ofstream(folder_ / "asked", std::ios::app) << question.dump() << "\n"; }
+
+    void ask(const Json& question, std::function<void(std::string)> done) const {
+        note(question);
+        struct Waiting {
+            std::filesystem::path answer;
+            std::function<void(std::string)> done;
+        };
+        g_timeout_add_full(
+            G_PRIORITY_DEFAULT, 10,
+            [](gpointer data) -> gboolean {
+                const auto& waiting = *static_cast<Waiting*>(data);
+                if (!std::filesystem::exists(waiting.answer)) return G_SOURCE_CONTINUE;
+                std::ifstream file(waiting.answer);
+                std::string text(std::istreambuf_iterator<char>(file), {});
+                std::filesystem::remove(waiting.answer);
+                waiting.done(std::move(text));
+                return G_SOURCE_REMOVE;
+            },
+            new Waiting{folder_ / "answer", std::move(done)},
+            [](gpointer data) { delete static_cast<Waiting*>(data); });
+    }
+
+private:
+    std::filesystem::path folder_;
+};
+
+void answer_from(const Answers& answers, desktop::Surroundings& surroundings) {
+    surroundings.ask = [answers](GtkWindow*, const desktop::Question& question, std::function<void(bool)> done) {
+        answers.ask(Json{{"ask", question.text}, {"buttons", Json::array({question.stay, question.go_on})}},
+                    [done, question](const std::string& answer) { done(answer == question.go_on); });
+    };
+    surroundings.choose = [answers](GtkWindow*, const desktop::FileChoice& choice, auto done) {
+        answers.ask(Json{{"choose", choice.title}, {"name", choice.suggested_name}}, [done](const std::string& answer) {
+            done(answer.empty() ? std::nullopt : std::optional<std::filesystem::path>(answer));
+        });
+    };
+    surroundings.print = [answers](GtkWindow*, WebKitWebView*, const desktop::PrintSetup& setup, auto done) {
+        answers.ask(Json{{"print", setup.paper == desktop::PrintSetup::A4 ? "a4" : "letter"}, {"landscape", setup.landscape}},
+                    [done](const std::string& answer) {
+                        done(answer == "ok" ? desktop::Printed::Done : desktop::Printed::Failed);
+                    });
+    };
+    surroundings.browse = [answers](const std::string& address) {
+        answers.note(Json{{"browse", address}});
+        return true;
+    };
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
     const char* interface = std::getenv("SORVELA_INTERFACE");
-    return desktop::run(argc, argv,
-                        {.assets = config::Assets::folder(interface ? interface : SORVELA_SOURCE_DIR "/dist"),
-                         .prepare = allow_automation,
-                         .new_view = new_controlled_view});
+    desktop::Surroundings surroundings{
+        .assets = config::Assets::folder(interface ? interface : SORVELA_SOURCE_DIR "/dist"),
+        .prepare = allow_automation,
+        .new_view = new_controlled_view,
+    };
+    if (const char* folder = std::getenv("SORVELA_ANSWERS")) answer_from(Answers(folder), surroundings);
+    return desktop::run(argc, argv, std::move(surroundings));
 }

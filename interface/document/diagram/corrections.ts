@@ -23,12 +23,17 @@ function translation(element: Element): [number, number] {
   return [Number(numbers?.[1] ?? 0), Number(numbers?.[2] ?? 0)]
 }
 
+function firstStatement(source: string): string {
+  const lines = source.split('\n').map((line) => line.trim())
+  return lines.find((line) => line && !line.startsWith('%%')) ?? ''
+}
+
+export function isFlowchart(source: string): boolean {
+  return /^(flowchart|graph)\b/.test(firstStatement(source))
+}
+
 export function isC4Diagram(source: string): boolean {
-  const statement = source
-    .split('\n')
-    .map((line) => line.trim())
-    .find((line) => line && !line.startsWith('%%'))
-  return /^C4(Context|Container|Component|Dynamic|Deployment)\b/.test(statement ?? '')
+  return /^C4(Context|Container|Component|Dynamic|Deployment)\b/.test(firstStatement(source))
 }
 
 export function fixC4Diagram(svg: SVGSVGElement): void {

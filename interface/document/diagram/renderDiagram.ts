@@ -9,6 +9,12 @@ export type DiagramResult =
   | InvalidDiagram
   | { status: 'error'; message: 'renderer-load-failed' | 'render-failed' | 'unsafe-svg' }
 
+/** The one font every installation has: labels are measured before they are placed. */
+const diagramFont = '"Inter Variable", Inter, sans-serif'
+
+/** They would have the colour of the boxes behind them. */
+const journeyLabels = 'text.task, text.journey-section'
+
 function settings(theme: DiagramTheme, profile?: DiagramLayoutProfile): MermaidConfig {
   const compact = profile === 'compact-flowchart' ? { nodeSpacing: 24, rankSpacing: 24, padding: 10 } : {}
   return {
@@ -23,7 +29,12 @@ function settings(theme: DiagramTheme, profile?: DiagramLayoutProfile): MermaidC
     flowchart: { htmlLabels: false, useMaxWidth: false, ...compact },
     c4: { diagramMarginX: 20, diagramMarginY: 8, c4ShapeMargin: 24, c4ShapePadding: 12, messageFontSize: 14 },
     packet: { bitsPerRow: 16 },
-    themeCSS: '.packetByte { font-size: 12px; }',
+    // The usual labels in foreign objects do not pass the renderer's own strict filter.
+    journey: { textPlacement: 'tspan' },
+    // Otherwise as wide as the window: the same card would differ from screen to thumbnail.
+    gantt: { useWidth: 800, axisFormat: '%d.%m' },
+    fontFamily: diagramFont,
+    themeCSS: `.packetByte { font-size: 12px; } ${journeyLabels} { fill: ${theme === 'dark' ? '#eee' : '#333'}; }`,
   }
 }
 
@@ -70,6 +81,8 @@ async function draw(
   } catch {
     return { status: 'error', message: 'renderer-load-failed' }
   }
+
+  await document.fonts?.load(`16px ${diagramFont}`, source).catch(() => undefined)
 
   let type: string
   try {

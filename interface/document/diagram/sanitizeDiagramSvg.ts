@@ -12,7 +12,7 @@ const labelElements = new Set('div span b br code'.split(' '))
 
 const allowedAttributes = new Set(
   (
-    'id class xmlns xmlns:xlink viewBox width height x y x1 x2 y1 y2 cx cy r rx ry d dx dy points transform style fill ' +
+    'id class xmlns xmlns:xlink viewBox width height x y x1 x2 y1 y2 cx cy r rx ry d dx dy points gradientUnits transform style fill ' +
     'fill-opacity fill-rule stroke stroke-width stroke-dasharray stroke-dashoffset stroke-linecap stroke-linejoin ' +
     'stroke-opacity opacity offset stop-color stop-opacity font-family font-size font-style font-weight text-anchor ' +
     'dominant-baseline alignment-baseline marker-start marker-mid marker-end markerWidth markerHeight markerUnits orient ' +
@@ -68,6 +68,10 @@ export function sanitizeDiagramSvg(text: string): string | undefined {
   if (!root.hasAttribute('viewBox')) return undefined
 
   centerMindmapLabels(root)
+  // The web view does not pass a text's baseline on to its lines.
+  for (const line of root.querySelectorAll('text[dominant-baseline] > tspan:not([dominant-baseline])')) {
+    line.setAttribute('dominant-baseline', line.parentElement!.getAttribute('dominant-baseline')!)
+  }
   for (const name of rootOnlyDecoration) root.removeAttribute(name)
   root.setAttribute('preserveAspectRatio', 'xMidYMid meet')
   root.setAttribute('aria-hidden', 'true')

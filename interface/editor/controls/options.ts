@@ -106,13 +106,19 @@ export const endMarkers = list(
   ['none', 'arrow', 'open-arrow'],
   icons({ none: 'line', arrow: 'marker-end', 'open-arrow': 'right' }),
 )
-export const lineStyles = list('option.lineStyle', ['solid', 'dashed', 'dotted'], samples({ solid: '──', dashed: '╌╌', dotted: '···' }))
-export const opacityOptions = list(
-  'option.opacity',
-  ['solid', 'soft', 'light', 'faint'],
-  (value) => ({ swatch: `rgb(63 70 127 / ${{ solid: 1, soft: 0.75, light: 0.5, faint: 0.25 }[value]})` }),
+export const lineStyles = list(
+  'option.lineStyle',
+  ['solid', 'dashed', 'dotted'],
+  samples({ solid: '──', dashed: '╌╌', dotted: '···' }),
 )
-export const borderWidthOptions = list('option.border', ['thin', 'medium', 'bold'], samples({ thin: '1', medium: '4', bold: '6' }))
+export const opacityOptions = list('option.opacity', ['solid', 'soft', 'light', 'faint'], (value) => ({
+  swatch: `rgb(63 70 127 / ${{ solid: 1, soft: 0.75, light: 0.5, faint: 0.25 }[value]})`,
+}))
+export const borderWidthOptions = list(
+  'option.border',
+  ['thin', 'medium', 'bold'],
+  samples({ thin: '1', medium: '4', bold: '6' }),
+)
 export const radiusOptions = list(
   'option.radius',
   ['square', 'soft', 'round', 'pill'],

@@ -34,7 +34,10 @@ function setup(strokes: DrawingStroke[] = []) {
 const stroke = (...points: [number, number][]): DrawingStroke => ({
   color: 'ink',
   width: 'medium',
-  points: storedPoints(points.map(([x, y]) => ({ x, y })), page),
+  points: storedPoints(
+    points.map(([x, y]) => ({ x, y })),
+    page,
+  ),
 })
 
 beforeEach(() => void vi.useFakeTimers())
@@ -43,7 +46,11 @@ it('drops points of a straight line but keeps corners and crossings', () => {
   const line = new StrokeSimplifier({ x: 0, y: 0 })
   for (let x = 1; x <= 8; x++) line.add({ x, y: 0 })
   for (let y = 1; y <= 8; y++) line.add({ x: 8, y })
-  expect(line.points).toEqual([{ x: 0, y: 0 }, { x: 8, y: 0 }, { x: 8, y: 8 }])
+  expect(line.points).toEqual([
+    { x: 0, y: 0 },
+    { x: 8, y: 0 },
+    { x: 8, y: 8 },
+  ])
   line.add({ x: 0, y: 0 })
   expect(line.points.at(-1)).toEqual({ x: 0, y: 0 })
 })
@@ -105,7 +112,10 @@ describe('selecting strokes', () => {
 })
 
 it('keeps copied strokes upright on a page of the other orientation', () => {
-  const [moved] = turnedStrokes({ strokes: [stroke([600, 400], [700, 400])], orientation: 'landscape' }, newDocument('portrait').card)!
+  const [moved] = turnedStrokes(
+    { strokes: [stroke([600, 400], [700, 400])], orientation: 'landscape' },
+    newDocument('portrait').card,
+  )!
   const [a, b] = pagePoints(moved!, newDocument('portrait').card)
   expect(Math.round(b!.x - a!.x)).toBe(100)
   expect(Math.round(b!.y - a!.y)).toBe(0)

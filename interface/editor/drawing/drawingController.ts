@@ -168,7 +168,11 @@ export class DrawingController {
       this.gesture =
         kind === 'lasso'
           ? { ...common, kind, polygon: [point] }
-          : { ...common, kind, before: this.transform ?? { center: this.frameCenter, angle: 0, offset: { x: 0, y: 0 } } }
+          : {
+              ...common,
+              kind,
+              before: this.transform ?? { center: this.frameCenter, angle: 0, offset: { x: 0, y: 0 } },
+            }
     }
     this.schedulePreview()
     return true

@@ -117,7 +117,7 @@ export function resizedBlock(
   return { x: left ? right - w : start.x, y: top ? bottom - h : start.y, w, h }
 }
 
-export const isLine = (node: CardNode): node is ShapeNode =>
+export const isLine = (node: CardNode): node is ShapeNode & { shape: 'line' | 'arrow' } =>
   node.type === 'shape' && (node.shape === 'line' || node.shape === 'arrow')
 
 /** The two ends of a line in page cells. */

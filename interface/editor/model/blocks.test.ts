@@ -33,7 +33,10 @@ describe('moving', () => {
     const document = page(shapeBlock('s', { x: 2, y: 2 }), textBlock('t', { x: 2, y: 2 }))
     moveBlocks(document, ids('s'), { x: 1, y: 0 })
     moveBlocks(document, ids('s', 't'), { x: 1, y: 1 })
-    expect(document.nodes.map(({ x, y }) => [x, y])).toEqual([[3.5, 3], [3, 3]])
+    expect(document.nodes.map(({ x, y }) => [x, y])).toEqual([
+      [3.5, 3],
+      [3, 3],
+    ])
   })
 
   it.each([

@@ -6,7 +6,8 @@ import { insertImages, prepareImages } from './images'
 import { insertPastedText, pasteBlocks } from './pasteBlocks'
 import { classifyPaste, parseTablePaste, parseTabSeparated } from './pasteFormats'
 
-const paste = (data: object) => classifyPaste({ internalPayload: null, files: [], tsv: '', text: '', html: '', ...data })
+const paste = (data: object) =>
+  classifyPaste({ internalPayload: null, files: [], tsv: '', text: '', html: '', ...data })
 const lines = (count: number) => Array.from({ length: count }, (_, row) => `${row}\tx`).join('\n')
 const file = (type: string, size = 10) => new File([new Uint8Array(size)], 'f', { type })
 
@@ -14,7 +15,17 @@ it.each([
   ['copied blocks', { internalPayload: {}, text: 'x' }, { kind: 'internal-nodes' }],
   ['images beside others', { files: [file('image/png'), file('image/gif')] }, { kind: 'images', rejectedFiles: [{}] }],
   ['foreign files', { files: [file('image/gif')] }, { kind: 'unsupported', reason: 'unsupported-files' }],
-  ['a table', { text: 'a\tb\nc\td', html: '<b>a</b>' }, { kind: 'table', rows: [['a', 'b'], ['c', 'd']] }],
+  [
+    'a table',
+    { text: 'a\tb\nc\td', html: '<b>a</b>' },
+    {
+      kind: 'table',
+      rows: [
+        ['a', 'b'],
+        ['c', 'd'],
+      ],
+    },
+  ],
   ['one line with a tab', { text: 'a\tb' }, { kind: 'text' }],
   ['50 rows', { tsv: lines(50) }, { kind: 'table' }],
   ['51 rows', { tsv: lines(51) }, { kind: 'unsupported', reason: 'table-too-large' }],
@@ -25,7 +36,13 @@ it.each([
 })
 
 it('reads quoted cells and pads short rows', () => {
-  expect(parseTabSeparated('"a\tb ""c"""\tx\r\ny\n\t\n')).toEqual({ ok: true, rows: [['a\tb "c"', 'x'], ['y', '']] })
+  expect(parseTabSeparated('"a\tb ""c"""\tx\r\ny\n\t\n')).toEqual({
+    ok: true,
+    rows: [
+      ['a\tb "c"', 'x'],
+      ['y', ''],
+    ],
+  })
   expect(parseTabSeparated('"a\tb\nc\td')).toEqual({ ok: false, reason: 'invalid' })
   expect(parseTablePaste('', 'a\tb')).toMatchObject({ ok: true })
 })
@@ -102,7 +119,10 @@ describe('images', () => {
     const sizes = [4.5, 4.5, 4.5, 4.5, 4.5, 4.5, 2].map((size) => file('image/png', size * 1_000_000))
     const { images, rejectedFiles } = await prepareImages(sizes, tools)
     expect([images.length, rejectedFiles.map(({ reason }) => reason)]).toEqual([6, ['batch-too-large']])
-    const many = await prepareImages(Array.from({ length: 11 }, () => file('image/png')), tools)
+    const many = await prepareImages(
+      Array.from({ length: 11 }, () => file('image/png')),
+      tools,
+    )
     expect(many.rejectedFiles).toMatchObject([{ reason: 'too-many-images' }])
   })
 
@@ -110,6 +130,9 @@ describe('images', () => {
     const card = testCard()
     const small = (id: string) => ({ ...localImage(id), width: 1, height: 40 })
     insertImages(card, [small('a'), small('b')], { x: 3, y: 0 })
-    expect(card.document.nodes.map(({ x, y }) => [x, y])).toEqual([[3, 0], [4, 1]])
+    expect(card.document.nodes.map(({ x, y }) => [x, y])).toEqual([
+      [3, 0],
+      [4, 1],
+    ])
   })
 })

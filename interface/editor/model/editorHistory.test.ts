@@ -17,7 +17,12 @@ function editor(bundle = testCard([textBlock('a')]), save = async (sent: CardBun
 }
 
 const moveTo = (x: number) => (draft: CardBundle) => void (draft.document.nodes[0]!.x = x)
-const recall = (prompt: string) => ({ clientKey: `recall_${prompt}`, prompt, answer: '1', context: { kind: 'card' as const } })
+const recall = (prompt: string) => ({
+  clientKey: `recall_${prompt}`,
+  prompt,
+  answer: '1',
+  context: { kind: 'card' as const },
+})
 
 describe('undo and redo', () => {
   it('keeps the newest fifty steps and returns to the state after the first change', () => {

@@ -138,6 +138,11 @@ export class EditorHistory {
     this.transaction = null
   }
 
+  /** Something was typed into the open block that undo can take back. */
+  get hasTyping(): boolean {
+    return this.transaction !== null && this.transaction.document !== this.bundle.document
+  }
+
   resetCleanState() {
     this.isDirty = false
     this.saveError = ''
@@ -215,7 +220,8 @@ function releaseLostContexts(draft: CardBundle) {
   const nodes = new Set(draft.document.nodes.map((node) => node.id))
   const groups = new Set(draft.document.nodes.map((node) => node.groupId))
   const lost = (context: QuestionContext) =>
-    (context.kind === 'node' && !nodes.has(context.nodeId)) || (context.kind === 'group' && !groups.has(context.groupId))
+    (context.kind === 'node' && !nodes.has(context.nodeId)) ||
+    (context.kind === 'group' && !groups.has(context.groupId))
   for (const question of [...draft.recallItems, ...draft.quizzes]) {
     if (!question.programTemplateProtected && lost(question.context)) question.context = { kind: 'card' }
   }

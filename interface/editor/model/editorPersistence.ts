@@ -20,6 +20,7 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
   // A card that was never stored has no images in the library yet; its pictures all travel with the first save.
   let storedImages = new Set(opened.assets.filter((asset) => asset.source === 'api').map((asset) => asset.id))
   const files = new Map<string, File>()
+  let saved = false
 
   /** Undo can bring back an image that a save in between has dropped from the library: it is then sent again. */
   function sendable(asset: CardAsset): CardAsset {
@@ -30,7 +31,10 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
   }
 
   return {
-    initialDirty: options.recoveredDraft,
+    /** The card was taken from a draft and has not been saved since. */
+    get initialDirty() {
+      return options.recoveredDraft && !saved
+    },
     get localRevision() {
       return localRevision
     },
@@ -50,6 +54,7 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
         operationId: attempt.operationId,
       })
       attempt = null
+      saved = true
       localRevision = snapshot.localRevision
       storedImages = new Set(snapshot.bundle.assets.map((asset) => asset.id))
       options.onSnapshot?.(snapshot)

@@ -14,7 +14,11 @@ export type PasteRefusal = 'expired' | 'cross-card-image' | 'drawing-unavailable
 /** Strokes of another page, brought into this page's frame; nothing when they can't fit. */
 export type FitStrokes = (strokes: readonly DrawingStroke[], source: DrawingNode) => DrawingStroke[] | null
 
-export function pasteBlocks(draft: CardBundle, copied: CopiedBlocks, fitStrokes: FitStrokes): CardNode[] | PasteRefusal {
+export function pasteBlocks(
+  draft: CardBundle,
+  copied: CopiedBlocks,
+  fitStrokes: FitStrokes,
+): CardNode[] | PasteRefusal {
   const { document } = draft
   const assets = new Set(draft.assets.map((asset) => asset.id))
   const images = copied.nodes.filter((node) => node.type === 'image' && node.assetId)

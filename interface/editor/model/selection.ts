@@ -26,7 +26,8 @@ export function selectNodes(document: CardDocument, ids: Iterable<string>): Sele
   const nodes = document.nodes.filter((node) => chosen.has(node.id) || (node.groupId && groups.has(node.groupId)))
   const [first] = nodes
   if (!first) return NOTHING
-  if (first.groupId && nodes.every((node) => node.groupId === first.groupId)) return { kind: 'group', id: first.groupId }
+  if (first.groupId && nodes.every((node) => node.groupId === first.groupId))
+    return { kind: 'group', id: first.groupId }
   if (nodes.length === 1) return { kind: 'node', id: first.id }
   return { kind: 'nodes', ids: nodes.map((node) => node.id) }
 }

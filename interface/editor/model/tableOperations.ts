@@ -20,7 +20,11 @@ export function addTableRow(table: TableNode, afterRowId?: string) {
     return cell ? emptyCopy(cell) : { columnId: id, text: '', wrapMode: 'syllables' as const }
   })
   const height = found < 0 ? average(table.rows.map((row) => row.height)) : table.rows[found]!.height
-  table.rows.splice(found < 0 ? table.rows.length : found + 1, 0, { id: newIdentifier('row'), height: height ?? 1, cells })
+  table.rows.splice(found < 0 ? table.rows.length : found + 1, 0, {
+    id: newIdentifier('row'),
+    height: height ?? 1,
+    cells,
+  })
 }
 
 export function addTableColumn(table: TableNode, afterColumnId?: string) {

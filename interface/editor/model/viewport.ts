@@ -57,4 +57,3 @@ export function fitZoom(page: WindowSize, box: WindowSize, most: number): number
   if (page.width <= 0) return most
   return Math.max(0.1, Math.floor(Math.min(most, box.width / page.width, box.height / page.height) * 100) / 100)
 }
-

@@ -72,11 +72,23 @@ export function readFormatting(root: HTMLElement): TextFormatting | null {
   const block = closest(range.startContainer, 'h1, h2, h3, p, li', root)
   const small = closest(range.startContainer, '.text-small', root)
   const format: BlockFormat =
-    block?.localName === 'h1' ? (block.classList.contains('text-h0') ? 'h0' : 'h1') : /^h[23]$/.test(block?.localName ?? '') ? 'h2' : small ? 'small' : 'p'
+    block?.localName === 'h1'
+      ? block.classList.contains('text-h0')
+        ? 'h0'
+        : 'h1'
+      : /^h[23]$/.test(block?.localName ?? '')
+        ? 'h2'
+        : small
+          ? 'small'
+          : 'p'
   return {
     block: format,
     inline: inlineFormats.filter(state),
-    list: state('insertUnorderedList') ? 'insertUnorderedList' : state('insertOrderedList') ? 'insertOrderedList' : null,
+    list: state('insertUnorderedList')
+      ? 'insertUnorderedList'
+      : state('insertOrderedList')
+        ? 'insertOrderedList'
+        : null,
     align: alignments.find(state) ?? 'justifyLeft',
     link: linkAt(root, range),
   }
@@ -85,7 +97,9 @@ export function readFormatting(root: HTMLElement): TextFormatting | null {
 export function linkAt(root: HTMLElement, range: Range): HTMLAnchorElement | null {
   const around = closest(range.commonAncestorContainer, cardLinkSelector, root)
   if (around) return around as HTMLAnchorElement
-  const touched = [...root.querySelectorAll<HTMLAnchorElement>(cardLinkSelector)].filter((link) => range.intersectsNode(link))
+  const touched = [...root.querySelectorAll<HTMLAnchorElement>(cardLinkSelector)].filter((link) =>
+    range.intersectsNode(link),
+  )
   return touched.length === 1 && !range.collapsed ? touched[0]! : null
 }
 

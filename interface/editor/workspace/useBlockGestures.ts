@@ -84,10 +84,10 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
 
   function onNodePointerDown(event: PointerEvent, node: CardNode) {
     if (event.button !== 0 || !event.isPrimary || active.value) return
+    event.stopPropagation()
     const editing = editingNodeId.value === node.id
     // Text, cells, code and formulas take the press themselves; a picture or a shape can still be dragged.
     if (editing && node.type !== 'image' && node.type !== 'shape') return
-    event.stopPropagation()
     // A press that begins a drag must not start selecting the words under it.
     event.preventDefault()
     blurActiveText()
@@ -128,7 +128,8 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
     if (node.type === 'drawing' || isBlocked(document.value, selectedNodes(document.value, next))) return
 
     const start = cellAt(event)
-    const moving = mode === 'move' ? selectedNodes(document.value, next).filter((each) => each.type !== 'drawing') : [node]
+    const moving =
+      mode === 'move' ? selectedNodes(document.value, next).filter((each) => each.type !== 'drawing') : [node]
     const step = mode === 'move' ? snapStep(moving) : snapStep([node])
     let textHeight = 0
     const track = (move: PointerEvent) => {
@@ -208,7 +209,14 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
           !isBlocked(document.value, [node]) &&
           overlaps(area, pageBox(node)),
       )
-      session.select(hits.length ? selectNodes(document.value, hits.map((node) => node.id)) : NOTHING)
+      session.select(
+        hits.length
+          ? selectNodes(
+              document.value,
+              hits.map((node) => node.id),
+            )
+          : NOTHING,
+      )
     })
   }
 

@@ -102,7 +102,9 @@ export function useBlocks(session: EditorSession) {
   /** The one block whose place among the layers can change. */
   const layerNode = computed(() => {
     const [node, ...more] = targets.value
-    return node && more.length === 0 && selection.value.kind === 'node' && !isBlocked(document.value, [node]) ? node : null
+    return node && more.length === 0 && selection.value.kind === 'node' && !isBlocked(document.value, [node])
+      ? node
+      : null
   })
   const layer = computed(() => (layerNode.value ? layerPlace(document.value, layerNode.value.id) : null))
 
@@ -151,7 +153,12 @@ export function useBlocks(session: EditorSession) {
   return {
     movable,
     addText: () => insert(newTextNode()),
-    addTable: () => insert(newTableNode()),
+    addTable() {
+      const table = newTableNode()
+      // The dark words of a header need a light ground.
+      table.style.headerBackgroundColor = 'blue-soft'
+      insert(table)
+    },
     addCode: () => insert(newCodeNode()),
     addFormula: () => insert(newFormulaNode(), { edit: true }),
     addDiagram: () => insert(newDiagramNode(), { edit: true }),

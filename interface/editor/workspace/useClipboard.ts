@@ -205,4 +205,3 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     }
   }
 }
-

@@ -24,7 +24,8 @@ export function useDrawing(session: EditorSession) {
         if (documentProblems(drawn).length > 0) return false
         if (strokes.length > 0 && JSON.stringify(nodes).length > maxDocumentBytes * 0.45) {
           const next = { ...document, nodes } as typeof document
-          if (documentByteSize(next) > maxDocumentBytes && documentByteSize(next) > documentByteSize(document)) return false
+          if (documentByteSize(next) > maxDocumentBytes && documentByteSize(next) > documentByteSize(document))
+            return false
         }
         return session.updateNode(nodeId, 'drawing', (draft) => (draft.strokes = strokes))
       },
@@ -34,7 +35,10 @@ export function useDrawing(session: EditorSession) {
     }),
   )
 
-  watch(() => node()?.id, () => drawing.reset())
+  watch(
+    () => node()?.id,
+    () => drawing.reset(),
+  )
   watch([() => session.document.value.card.orientation, session.zoom], () => drawing.resetSelection())
   // An undo may take away the very strokes that are selected.
   watch(

@@ -1,14 +1,7 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import type { CardNode, ImageCrop, ImageNode } from '@/document/types'
 import { gridCell } from '@/document/page'
-import {
-  defaultCrop,
-  insertImages,
-  isDefaultCrop,
-  movedCrop,
-  prepareImages,
-  zoomedCrop,
-} from '../model/images'
+import { defaultCrop, insertImages, isDefaultCrop, movedCrop, prepareImages, zoomedCrop } from '../model/images'
 import type { RejectedFile, RejectionReason } from '../model/pasteFormats'
 import { isNodeType, type EditorSession } from './session'
 import type { BlockGestures } from './useBlockGestures'
@@ -89,7 +82,8 @@ export function useImages(session: EditorSession, gestures: BlockGestures) {
     isNodeType(node, 'image') ? session.history.bundle.assets.find((asset) => asset.id === node.assetId) : undefined
 
   const urls = computed(() => new Map(session.history.bundle.assets.map((asset) => [asset.id, asset.url])))
-  const urlOf = (node: CardNode) => (isNodeType(node, 'image') && node.assetId ? urls.value.get(node.assetId) : undefined)
+  const urlOf = (node: CardNode) =>
+    isNodeType(node, 'image') && node.assetId ? urls.value.get(node.assetId) : undefined
 
   const cropNode = computed(() => {
     const node = session.nodeById(crop.value?.nodeId)

@@ -29,6 +29,7 @@ export function useTextEditing(session: EditorSession) {
   let range: Range | null = null
   let pending: PendingText | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
+  let reading: ReturnType<typeof setTimeout> | undefined
 
   function settle() {
     const text = pending
@@ -53,7 +54,12 @@ export function useTextEditing(session: EditorSession) {
   })
 
   function typed(nodeId: string, address: TableCellAddress | null, html: string) {
-    if (pending && (pending.nodeId !== nodeId || pending.cell?.columnId !== address?.columnId || pending.cell?.rowId !== address?.rowId)) {
+    if (
+      pending &&
+      (pending.nodeId !== nodeId ||
+        pending.cell?.columnId !== address?.columnId ||
+        pending.cell?.rowId !== address?.rowId)
+    ) {
       settle()
     }
     pending = { nodeId, cell: address, html }
@@ -74,12 +80,22 @@ export function useTextEditing(session: EditorSession) {
     const current = root.value && dom.rangeIn(root.value)
     if (!current) return
     range = current.cloneRange()
-    formatting.value = dom.readFormatting(root.value!)
+    clearTimeout(reading)
+    reading = setTimeout(readFormatting, 60)
+  }
+
+  /** Asking the page for the format of the caret costs more than a keystroke may, so a run of typing asks once. */
+  function readFormatting() {
+    clearTimeout(reading)
+    const next = root.value && dom.readFormatting(root.value)
+    const same = next && formatting.value && sameFormatting(next, formatting.value)
+    if (next && !same) formatting.value = next
   }
   document.addEventListener('selectionchange', onSelectionChange)
   onScopeDispose(() => {
     document.removeEventListener('selectionchange', onSelectionChange)
     clearTimeout(timer)
+    clearTimeout(reading)
   })
 
   /** Toolbars and menus take the focus away; a command works where the caret was. */
@@ -90,6 +106,7 @@ export function useTextEditing(session: EditorSession) {
     if (range && element.contains(range.commonAncestorContainer)) dom.selectRange(range)
     change(element)
     onSelectionChange()
+    readFormatting()
     capture()
   }
 
@@ -124,6 +141,13 @@ export function useTextEditing(session: EditorSession) {
       typed(node.id, { nodeId: node.id, rowId, columnId }, html),
     textFocus: (_node: CardNode, event: FocusEvent) => focused(event, null),
     cellFocus: (address: TableCellAddress, event: FocusEvent) => focused(event, address),
+    /** Code, formulas and diagram sources have no markup to tidy and are written at once. */
+    plainInput(node: CardNode, value: string) {
+      const current = session.nodeById(node.id)
+      if (isNodeType(current, 'code')) session.history.typeInto(current, (draft) => (draft.code = value))
+      else if (isNodeType(current, 'formula')) session.history.typeInto(current, (draft) => (draft.latex = value))
+      else if (isNodeType(current, 'diagram')) session.history.typeInto(current, (draft) => (draft.source = value))
+    },
     settle,
     /** For whoever writes the same text into the card itself. */
     discardPending() {
@@ -200,3 +224,10 @@ export function useTextEditing(session: EditorSession) {
 
 export const alignValue = (align: dom.AlignCommand) =>
   (({ justifyCenter: 'center', justifyRight: 'right', justifyFull: 'justify', justifyLeft: 'left' }) as const)[align]
+
+const sameFormatting = (a: dom.TextFormatting, b: dom.TextFormatting) =>
+  a.block === b.block &&
+  a.list === b.list &&
+  a.align === b.align &&
+  a.link === b.link &&
+  a.inline.join() === b.inline.join()

@@ -1,0 +1,39 @@
+import { onBeforeUnmount, onMounted, ref } from 'vue'
+import { useRouter } from 'vue-router'
+import { useUiStore } from '@/shared/ui'
+import { desktopWindow, errorMessage, events, subscriptions, type LaunchIntent } from './bridge'
+
+const keptArchives = 16
+
+/** What the system asked the application to open: links, archives and returns from the web site. */
+export function useLaunchIntents(options: { canOpen(): boolean; accountReturned(): Promise<unknown> }) {
+  const router = useRouter()
+  /** Archives that wait for their import, by the id under which the native half keeps their path. */
+  const archives = ref<string[]>([])
+
+  async function handle(intent: LaunchIntent) {
+    if (intent.kind === 'accountReturn') await options.accountReturned()
+    if (intent.kind === 'navigate') await router.push({ name: 'library' })
+    if (intent.kind === 'file') {
+      archives.value = [...archives.value, intent.value.id].slice(-keptArchives)
+      if (options.canOpen()) await router.push({ name: 'library' })
+    }
+  }
+
+  async function drain() {
+    try {
+      for (const intent of await desktopWindow.takeIntents()) await handle(intent)
+    } catch (error) {
+      useUiStore().showToast(errorMessage(error), 'error')
+    }
+  }
+
+  const subscribed = subscriptions()
+  onMounted(() => {
+    subscribed.add(events.intent(() => void drain()))
+    void drain()
+  })
+  onBeforeUnmount(subscribed.dispose)
+
+  return { archives, archiveHandled: (id: string) => (archives.value = archives.value.filter((other) => other !== id)) }
+}

@@ -1,0 +1,74 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { registerCloseGuard, type CloseAnswer } from '@/shared/closeGuard'
+import { useUiStore } from '@/shared/ui'
+import { replaceWindowShell } from './shell'
+import { answerCloseRequest } from './windowClose'
+
+let log: unknown[]
+let pending: boolean
+let refusal: unknown
+let restore = () => {}
+let unregister = () => {}
+
+beforeEach(() => {
+  setActivePinia(createPinia())
+  log = []
+  pending = true
+  refusal = undefined
+  restore = replaceWindowShell({
+    label: 'main',
+    listen: async () => () => {},
+    async invoke(_, args) {
+      log.push(args?.confirmed ?? 'acknowledge')
+      if (args?.confirmed && refusal) throw refusal
+      return pending
+    },
+  })
+})
+afterEach(() => {
+  restore()
+  unregister()
+})
+
+const steps = {
+  settleWrites: async () => void log.push('settled'),
+  prepare: () => void log.push('prepared'),
+  recover: () => void log.push('recovered'),
+}
+const editor = (answer: CloseAnswer) => {
+  unregister = registerCloseGuard({ id: 'editor', isDirty: () => true, requestClose: async () => answer })
+}
+
+test('the window closes once its edits are saved', async () => {
+  await answerCloseRequest(1, steps)
+  expect(log).toEqual(['acknowledge', 'settled', 'prepared', true])
+})
+
+test('a request that the native half has taken over is left alone', async () => {
+  pending = false
+  await answerCloseRequest(1, steps)
+  expect(log).toEqual(['acknowledge'])
+})
+
+test('an editor may keep the window', async () => {
+  editor('cancelled')
+  await answerCloseRequest(1, steps)
+  expect(log).toEqual(['acknowledge', 'settled', false])
+})
+
+test('edits that cannot be saved keep the window and are told', async () => {
+  await answerCloseRequest(1, {
+    ...steps,
+    settleWrites: () => Promise.reject({ code: 'local_no_space', message: 'Нет места на диске.' }),
+  })
+  expect(log).toEqual(['acknowledge', 'recovered', false])
+  expect(useUiStore().toastText).toBe('Нет места на диске.')
+})
+
+test('a close that fails in the native half leaves a working window', async () => {
+  refusal = 'Не удалось установить обновление.'
+  await answerCloseRequest(1, steps)
+  expect(log).toEqual(['acknowledge', 'settled', 'prepared', true, 'recovered', false])
+  expect(useUiStore().toastText).toBe(refusal)
+})

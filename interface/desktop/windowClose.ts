@@ -1,0 +1,31 @@
+import { requestEditorClose } from '@/shared/closeGuard'
+import { useUiStore } from '@/shared/ui'
+import { desktopWindow, errorText } from './bridge'
+
+export interface CloseSteps {
+  /** Waits for saves that are under way; fails when one can't be made. */
+  settleWrites(): Promise<unknown>
+  /** The user already said, inside the page, that the window may go. */
+  agreed?(): boolean
+  /** The window will close: nothing new starts from here on. */
+  prepare?(): Promise<unknown> | void
+  /** The window stays after all. */
+  recover?(): void
+  failureText?: string
+}
+
+/** Answers the native half's question whether this window may close. */
+export async function answerCloseRequest(requestId: number, steps: CloseSteps): Promise<void> {
+  try {
+    // Not ours any more: the native half has begun to ask the user itself.
+    if (!(await desktopWindow.acknowledgeClose(requestId))) return
+    await steps.settleWrites()
+    const confirmed = steps.agreed?.() || (await requestEditorClose('window')) === 'closed'
+    if (confirmed) await steps.prepare?.()
+    await desktopWindow.finishClose(requestId, confirmed)
+  } catch (error) {
+    steps.recover?.()
+    await desktopWindow.finishClose(requestId, false).catch(() => undefined)
+    useUiStore().showToast(steps.failureText ?? errorText(error), 'error')
+  }
+}

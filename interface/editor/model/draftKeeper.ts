@@ -1,0 +1,42 @@
+/**
+ * Keeps a copy of unsaved work on the device while it is being done, so that a crash costs the last moments only.
+ * Drafts with pictures take long to write: the pause between two of them grows with that time.
+ */
+export class DraftKeeper {
+  private timer: ReturnType<typeof setTimeout> | undefined
+  private writing: Promise<unknown> | null = null
+  private again = false
+  private pause = 0
+
+  constructor(
+    private readonly write: () => Promise<unknown> | undefined,
+    private readonly delay = 1000,
+    private readonly now: () => number = () => performance.now(),
+  ) {}
+
+  /** Something changed. The first change of a burst sets the time, so that steady typing is kept too. */
+  touch() {
+    if (this.writing) this.again = true
+    else this.timer ??= setTimeout(() => void this.run(), Math.max(this.delay, this.pause))
+  }
+
+  /** Nothing is written any more when this is done: a save or a discard may then remove the draft. */
+  async stop() {
+    clearTimeout(this.timer)
+    this.timer = undefined
+    this.again = false
+    await this.writing
+  }
+
+  private async run() {
+    this.timer = undefined
+    const start = this.now()
+    // A draft that can't be kept now is tried again with the next change; the work itself is still in the editor.
+    this.writing = Promise.resolve(this.write()).catch(() => {})
+    await this.writing
+    this.writing = null
+    this.pause = 10 * (this.now() - start)
+    if (this.again) this.touch()
+    this.again = false
+  }
+}

@@ -1,0 +1,67 @@
+import { clamp, type Box } from './blockGeometry'
+
+const button = 35
+const divider = 11
+const padding = 12
+/** Arrows beside menu buttons. */
+const slack = 40
+const smallest = 0.84
+
+/**
+ * How many groups of tools move into the overflow menu, last group first, and how much the rest shrinks. Shrinking a
+ * little comes before hiding anything.
+ */
+export function fitToolbar(groups: readonly number[], room: number): { level: number; scale: number } {
+  for (let level = 0; level <= groups.length; level++) {
+    const shown = groups.slice(0, groups.length - level)
+    const tools = shown.reduce((sum, count) => sum + count, 0) + (level ? 1 : 0)
+    const dividers = Math.max(0, shown.length - 1 + (level ? 1 : 0)) * divider
+    const scaled = tools * button + (level < 2 ? slack : 0)
+    const scale = Math.floor(((room - dividers - padding) / scaled) * 100) / 100
+    if (scale >= smallest) return { level, scale: Math.min(1, scale) }
+  }
+  return { level: groups.length, scale: smallest }
+}
+
+export interface BarPlace {
+  direction: 'horizontal' | 'vertical'
+  left: number
+  top: number
+  /** The bar scrolls when it is longer than its place. */
+  length: number
+}
+
+export const barThickness = 42
+const gap = 8
+
+/**
+ * Puts the block's toolbar above the block, below it when there is no room, and beside a block narrower than the bar.
+ * All boxes are in pixels of the page area; `visible` is the part of it that can be seen.
+ */
+export function placeBlockBar(
+  block: Box,
+  length: number,
+  visible: Box,
+  turned: BarPlace['direction'] | null,
+): BarPlace {
+  const needed = barThickness + gap
+  const above = block.y - visible.y >= needed
+  const below = visible.y + visible.h - block.y - block.h >= needed
+  const left = block.x - visible.x
+  const right = visible.x + visible.w - block.x - block.w
+  const beside = Math.max(left, right) >= needed && (block.w + 2 < length || (!above && !below))
+  const direction = turned ?? (beside ? 'vertical' : 'horizontal')
+  if (direction === 'horizontal') {
+    const size = Math.min(length, visible.w)
+    const top = above ? block.y - needed : below ? block.y + block.h + gap : visible.y
+    return { direction, length: size, top, left: clamp(block.x, visible.x, visible.x + visible.w - size) }
+  }
+  const size = Math.min(length, visible.h)
+  const onLeft = left >= needed || left > right
+  return {
+    direction,
+    length: size,
+    left: clamp(onLeft ? block.x - needed : block.x + block.w + gap, visible.x, visible.x + visible.w - barThickness),
+    top: clamp(block.y, visible.y, Math.max(visible.y, visible.y + visible.h - size)),
+  }
+}

@@ -1,0 +1,42 @@
+/** What a key press in the editor means; nothing for keys that belong to the element they were pressed in. */
+export type Shortcut =
+  | { kind: 'save' | 'undo' | 'redo' | 'undoText' | 'redoText' | 'group' | 'ungroup' | 'duplicate' | 'remove' }
+  | { kind: 'move'; x: number; y: number }
+
+const arrows: Record<string, readonly [number, number]> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+}
+
+/** Letters by their place on the keyboard: shortcuts work in the Russian layout too. */
+const letterOf = (event: KeyboardEvent) =>
+  /^Key[A-Z]$/.test(event.code) ? event.code.slice(3).toLowerCase() : event.key.toLowerCase()
+
+export function shortcutOf(event: KeyboardEvent): Shortcut | null {
+  if (event.defaultPrevented || event.isComposing || event.altKey) return null
+  const target = event.target instanceof HTMLElement ? event.target : null
+  const command = event.ctrlKey || event.metaKey
+  const letter = letterOf(event)
+  const inBlockList = target?.closest('.block-list')
+  if (!inBlockList && target?.closest('[data-editor-shortcuts-ignore], [role="menu"], [role="listbox"]')) return null
+  if (command && letter === 's') return { kind: 'save' }
+
+  const field = target?.closest('input, textarea, select, math-field') != null
+  const text = target?.isContentEditable === true
+  const history = command && (letter === 'z' || letter === 'y')
+  const back = letter === 'z' && !event.shiftKey
+  // The web view binds no keys to its own undo inside texts.
+  if (history && (text || target?.localName === 'textarea')) return { kind: back ? 'undoText' : 'redoText' }
+  if (history && !field) return { kind: back ? 'undo' : 'redo' }
+  if (inBlockList) return null
+  if (command && letter === 'd' && !field) return { kind: 'duplicate' }
+  if (field || text) return null
+  if (command && letter === 'g') return { kind: event.shiftKey ? 'ungroup' : 'group' }
+  if (command) return null
+  const arrow = arrows[event.key]
+  const step = event.shiftKey ? 5 : 1
+  if (arrow) return { kind: 'move', x: arrow[0] * step, y: arrow[1] * step }
+  return event.key === 'Delete' || event.key === 'Backspace' ? { kind: 'remove' } : null
+}

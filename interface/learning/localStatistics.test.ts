@@ -1,0 +1,195 @@
+import { describe, expect, it } from 'vitest'
+import {
+  cards,
+  overview,
+  reviewActivity,
+  reviewHistory,
+  testHistory,
+  type LearningFigures,
+  type StatisticsSource,
+} from './localStatistics'
+import type { RecallItem } from './reviewAdapter'
+import { isoSeconds, type ReviewRating } from './reviewScheduler'
+import type { TestState } from './testEngine'
+
+const now = isoSeconds('2026-03-10T22:30:00Z') // already 11 March in Moscow
+const everything = { deckIds: [], folderIds: [], tags: [] }
+
+function recall(id: string, cardId: string, dueAt: string | null, answers: [ReviewRating, string][] = []): RecallItem {
+  const answered = answers.length > 0
+  const state = {
+    version: answers.length,
+    state: answered ? ('review' as const) : ('new' as const),
+    dueAt,
+    stability: answered ? 3 : 0,
+    difficulty: 5,
+    elapsedDays: 0,
+    scheduledDays: 1,
+    reps: answers.length,
+    lapses: 0,
+    lastReviewedAt: answers.at(-1)?.[1] ?? null,
+  }
+  return {
+    id,
+    cardId,
+    cardTitle: cardId,
+    deckTitle: 'Колода',
+    prompt: id,
+    answer: '',
+    recallRevision: 'r',
+    state,
+    actions: [],
+    history: answers.map(([rating, reviewedAt], index) => ({
+      id: `${id}-${index}`,
+      recallItemId: id,
+      reviewedAt,
+      rating,
+      scheduledDaysBefore: 0,
+      scheduledDaysAfter: 1,
+      stateBefore: 'new',
+      stateAfter: 'review',
+      before: null,
+    })),
+  }
+}
+
+const card = (id: string, deckId: string, tags: string[] = [], recallCount = 1) => ({
+  id,
+  title: id,
+  deckId,
+  deckTitle: deckId,
+  tags,
+  createdAt: isoSeconds('2026-03-09T10:00:00Z'),
+  recallCount,
+})
+
+function source(learning: Partial<LearningFigures> = {}, items: RecallItem[] = []): StatisticsSource {
+  return {
+    learning: {
+      scope: { timezone: 'Europe/Moscow' },
+      decks: [
+        { id: 'd1', title: 'Первая', kind: 'deck', folderId: 'inner' },
+        { id: 'd2', title: 'Вторая', kind: 'deck', folderId: null },
+      ],
+      cards: [card('c1', 'd1', ['история']), card('c2', 'd2', [], 0)],
+      folders: [
+        { id: 'outer', parentId: null },
+        { id: 'inner', parentId: 'outer' },
+      ],
+      memberships: [],
+      routes: [
+        {
+          id: 'r',
+          items: [
+            { id: 'i1', cardId: 'c1' },
+            { id: 'i2', cardId: 'c2' },
+          ],
+        },
+      ],
+      entries: [],
+      studyWork: [],
+      testWork: [],
+      programs: [],
+      libraryDecks: 0,
+      pending: 0,
+      ...learning,
+    },
+    review: { items, utc: now },
+  }
+}
+
+describe('statistics', () => {
+  const answered = [
+    recall('today', 'c1', '2026-03-10T22:00:00.000Z', [['good', '2026-03-08T10:00:00.000Z']]),
+    recall('yesterday', 'c1', '2026-03-10T12:00:00.000Z', [
+      ['good', '2026-03-01T10:00:00.000Z'],
+      ['hard', '2026-03-09T21:30:00.000Z'],
+    ]),
+    recall('new', 'c1', null),
+  ]
+
+  it('tells due from overdue by the date in the learner’s time zone', () => {
+    expect(overview(source({}, answered), everything).review).toMatchObject({
+      recallItemsCount: 3,
+      dueCount: 2,
+      overdueCount: 1,
+      newCount: 1,
+      difficultLastAnswerCount: 1,
+      answersInPeriodCount: 3,
+    })
+  })
+
+  it('filters by folder with its sub-folders, by tag and by period', () => {
+    const data = source({}, answered)
+    expect(overview(data, { ...everything, folderIds: ['outer'] }).study.cardsCount).toBe(1)
+    expect(overview(data, { ...everything, tags: ['история'] }).study.cardsCount).toBe(1)
+    const period = { ...everything, from: '2026-03-10', to: '2026-03-12' }
+    expect(reviewHistory(data, period, []).items.map((row) => row.id)).toEqual(['yesterday-1'])
+    expect(reviewActivity(data, period).days).toMatchObject([
+      { date: '2026-03-10', total: 1, level: 1 },
+      { date: '2026-03-11', total: 0 },
+      { date: '2026-03-12', isFuture: true, total: null },
+    ])
+  })
+
+  it('takes local study work over the stored progress', () => {
+    const data = source({
+      entries: [
+        { id: 'p', kind: 'route_progress', deckId: 'd1', data: { routeId: 'r', completedAt: '2026-03-01T00:00:00Z' } },
+      ],
+      studyWork: [
+        { routeId: 'r', completedAt: null, items: [{ routeItemId: 'i1', openedAt: '2026-03-09T10:00:00Z' }] },
+      ],
+    })
+    expect(overview(data, everything).study).toMatchObject({
+      completedRoutesCount: 0,
+      openedRouteItemsCount: 1,
+      unopenedRouteItemsCount: 1,
+    })
+    expect(cards(data, everything, 'unopened_route_items').items.map((row) => row.id)).toEqual(['c2'])
+  })
+
+  it('pages through every card once', () => {
+    const data = source({ cards: Array.from({ length: 65 }, (_, n) => card(`c${n}`, 'd1')) })
+    const seen: string[] = []
+    for (let cursor: string | null | undefined; cursor !== null;) {
+      const page = cards(data, everything, 'with_recall_items', cursor)
+      seen.push(...page.items.map((row) => row.id))
+      cursor = page.nextCursor
+    }
+    expect(new Set(seen).size).toBe(65)
+    expect(seen).toHaveLength(65)
+  })
+
+  it('shows the details of older route tests only with the extended history', () => {
+    const test = (id: string, startedAt: string, kind: TestState['kind'] = 'route_test') => ({
+      deckId: 'd1',
+      state: {
+        id,
+        kind,
+        routeId: 'r',
+        routeTitle: 'Маршрут',
+        canSkip: false,
+        checksum: '',
+        sections: [],
+        selectionSeed: null,
+        currentPosition: 1,
+        startedAt,
+        lastOpenedAt: startedAt,
+        completedAt: startedAt,
+        status: 'completed' as const,
+        resultRouteId: null,
+        attempts: [],
+      },
+    })
+    const testWork = [
+      test('a', '2026-03-01T10:00:00Z'),
+      test('b', '2026-03-02T10:00:00Z'),
+      test('c', '2026-02-02T10:00:00Z', 'diagnostic'),
+    ]
+    const allowed = (scope: LearningFigures['scope']) =>
+      testHistory(source({ testWork, scope }), everything).items.map((row) => row.access.allowed)
+    expect(allowed({ timezone: 'UTC' })).toEqual([true, false, true])
+    expect(allowed({ timezone: 'UTC', extendedHistory: 1 })).toEqual([true, true, true])
+  })
+})

@@ -1,0 +1,546 @@
+import type { ReviewRating, ReviewStateName, TimelineEntry } from './reviewScheduler'
+import { isoSeconds, replayReviewState, secondsIso } from './reviewScheduler'
+import type { RecallItem } from './reviewAdapter'
+import { testView, type TestState, type TestView } from './testEngine'
+import { testFromEntry, type TestEntry } from './testsAdapter'
+
+// Every figure of the statistics screen, from the raw material that the native half answers. Nothing here reads a
+// clock or asks for data.
+
+export interface StatisticsFilter {
+  deckIds: string[]
+  folderIds: string[]
+  tags: string[]
+  /** Calendar dates, both inclusive. */
+  from?: string
+  to?: string
+}
+
+export interface LearningFigures {
+  scope: { timezone: string | null; extendedHistory?: number | boolean; latestCompletedId?: string | null } | null
+  decks: { id: string; title: string; kind: string; folderId: string | null }[]
+  cards: {
+    id: string
+    title: string
+    deckId: string
+    deckTitle: string | null
+    tags: string[]
+    createdAt: number
+    recallCount: number
+  }[]
+  folders: { id: string; parentId: string | null }[]
+  memberships: { id: string; cardIds: string[] }[]
+  routes: { id: string; items: { id: string; cardId: string }[] }[]
+  entries: { id: string; kind: string; deckId: string; data: Record<string, unknown> }[]
+  studyWork: {
+    routeId: string
+    completedAt: string | null
+    items: { routeItemId: string; openedAt: string | null }[]
+  }[]
+  testWork: { deckId: string; deckTitle?: string | null; state: TestState }[]
+  programs: {
+    folderId: string | null
+    timezone: string | null
+    decks: { id: string; tags: string[] }[]
+    cycles: { started_at: string | null; completed_at: string | null; status: string }[]
+  }[]
+  libraryDecks: number
+  pending: number
+}
+
+export interface ReviewFigures {
+  items: RecallItem[]
+  utc: number
+}
+
+export interface StatisticsSource {
+  learning: LearningFigures
+  review: ReviewFigures
+}
+
+export type RatingCounts = Record<ReviewRating, number>
+
+export interface HistoryRow {
+  id: string
+  rating: ReviewRating
+  reviewedAt: string
+  recallItem: { id: string; prompt: string }
+  card: { id: string; title: string }
+  deck: { id: string | null; title: string }
+  scheduledDaysBefore: number
+  scheduledDaysAfter: number
+  stateBefore: ReviewStateName
+  stateAfter: ReviewStateName
+}
+
+export const cardSegments = [
+  'due_recall_items',
+  'overdue_recall_items',
+  'new_recall_items',
+  'difficult_last_answer',
+  'opened_route_items',
+  'unopened_route_items',
+  'with_recall_items',
+  'without_recall_items',
+] as const
+export type CardSegment = (typeof cardSegments)[number]
+
+const cardPage = 30
+const testPage = 20
+
+const noRatings = (): RatingCounts => ({ again: 0, hard: 0, good: 0, easy: 0 })
+
+/** Answers the calendar date of a moment in a time zone, as "YYYY-MM-DD". */
+function calendar(timeZone: string | null | undefined) {
+  const format = new Intl.DateTimeFormat('en-CA', {
+    timeZone: timeZone || 'UTC',
+    year: 'numeric',
+    month: '2-digit',
+    day: '2-digit',
+  })
+  // Many answers fall into the same quarter of an hour, and no zone changes its date within one.
+  const known = new Map<number, string>()
+  return (seconds: number) => {
+    const quarter = Math.floor(seconds / 900)
+    let date = known.get(quarter)
+    if (date === undefined) known.set(quarter, (date = format.format(seconds * 1000)))
+    return date
+  }
+}
+
+const within = (date: string, { from, to }: StatisticsFilter) => (!from || date >= from) && (!to || date <= to)
+
+const newestFirst =
+  <Row>(time: (row: Row) => number, id: (row: Row) => string) =>
+  (a: Row, b: Row) =>
+    time(b) - time(a) || (id(a) < id(b) ? 1 : -1)
+
+function pageAfter<Row extends { id: string }>(rows: Row[], cursor: string | null | undefined, size: number) {
+  const start = cursor ? rows.findIndex((row) => row.id === cursor) + 1 : 0
+  const items = rows.slice(start, start + size)
+  return { items, nextCursor: start + size < rows.length ? items.at(-1)!.id : null }
+}
+
+function filteredDecks({ decks, folders }: LearningFigures, filter: StatisticsFilter) {
+  const parents = new Map(folders.map((folder) => [folder.id, folder.parentId]))
+  const inFolders = (folderId: string | null) => {
+    const seen = new Set<string>()
+    for (let id = folderId; id && !seen.has(id); id = parents.get(id) ?? null) {
+      if (filter.folderIds.includes(id)) return true
+      seen.add(id)
+    }
+    return false
+  }
+  return decks.filter(
+    (deck) =>
+      (!filter.deckIds.length || filter.deckIds.includes(deck.id)) &&
+      (!filter.folderIds.length || inFolders(deck.folderId)),
+  )
+}
+
+function filteredCards(learning: LearningFigures, filter: StatisticsFilter) {
+  const decks = new Set(filteredDecks(learning, filter).map((deck) => deck.id))
+  const members = new Set(learning.memberships.filter(({ id }) => decks.has(id)).flatMap(({ cardIds }) => cardIds))
+  return learning.cards.filter(
+    (card) =>
+      (decks.has(card.deckId) || members.has(card.id)) &&
+      (!filter.tags.length || card.tags.some((tag) => filter.tags.includes(tag))),
+  )
+}
+
+interface ItemFigures {
+  active: number
+  due: number
+  overdue: number
+  fresh: number
+  difficult: number
+}
+
+const isLater = (a: TimelineEntry, b: TimelineEntry) =>
+  isoSeconds(a.reviewedAt) - isoSeconds(b.reviewedAt) ||
+  ((a.order ?? '') === (b.order ?? '') ? (a.id > b.id ? 1 : -1) : (a.order ?? '') > (b.order ?? '') ? 1 : -1)
+
+function reviewFigures({ learning, review }: StatisticsSource, filter: StatisticsFilter, cardIds: Set<string>) {
+  const dateOf = calendar(learning.scope?.timezone)
+  const today = dateOf(review.utc)
+  const cards = new Map<string, ItemFigures>()
+  const total: ItemFigures = { active: 0, due: 0, overdue: 0, fresh: 0, difficult: 0 }
+  const ratings = noRatings()
+  const days = new Map<string, number>()
+  const history: HistoryRow[] = []
+
+  for (const item of review.items) {
+    if (!cardIds.has(item.cardId)) continue
+    const { state, history: timeline } = replayReviewState(item)
+    let card = cards.get(item.cardId)
+    if (!card) cards.set(item.cardId, (card = { active: 0, due: 0, overdue: 0, fresh: 0, difficult: 0 }))
+    const dueAt = state.dueAt === null ? null : isoSeconds(state.dueAt)
+    const last = timeline.reduce<TimelineEntry | undefined>(
+      (latest, entry) => (!latest || isLater(entry, latest) > 0 ? entry : latest),
+      undefined,
+    )
+    for (const figures of [card, total]) {
+      figures.active += 1
+      if (dueAt !== null && dueAt <= review.utc) figures.due += 1
+      if (dueAt !== null && dateOf(dueAt) < today) figures.overdue += 1
+      if (state.state === 'new' && state.reps === 0 && state.lastReviewedAt === null) figures.fresh += 1
+      if (last?.rating === 'again' || last?.rating === 'hard') figures.difficult += 1
+    }
+    for (const entry of timeline) {
+      const date = dateOf(isoSeconds(entry.reviewedAt))
+      if (!within(date, filter)) continue
+      ratings[entry.rating] += 1
+      days.set(date, (days.get(date) ?? 0) + 1)
+      const { id, rating, reviewedAt, scheduledDaysBefore, scheduledDaysAfter, stateBefore, stateAfter } = entry
+      history.push({
+        id,
+        rating,
+        reviewedAt,
+        recallItem: { id: item.id, prompt: item.prompt },
+        card: { id: item.cardId, title: item.cardTitle || 'Карточка' },
+        deck: { id: item.sourceDeckId ?? null, title: item.deckTitle || 'Колода' },
+        scheduledDaysBefore,
+        scheduledDaysAfter,
+        stateBefore,
+        stateAfter,
+      })
+    }
+  }
+  history.sort(
+    newestFirst(
+      (row) => Date.parse(row.reviewedAt),
+      (row) => row.id,
+    ),
+  )
+  return { cards, total, ratings, days, history, today, dateOf }
+}
+
+function routeProgress({ entries, studyWork }: LearningFigures) {
+  const completed = new Map<string, boolean>()
+  const opened = new Map<string, string>()
+  for (const { kind, data } of entries) {
+    if (kind === 'route_progress') completed.set(String(data.routeId), Boolean(data.completedAt))
+    if (kind === 'route_item_progress' && data.openedAt) opened.set(String(data.routeItemId), String(data.openedAt))
+  }
+  for (const run of studyWork) {
+    completed.set(run.routeId, Boolean(run.completedAt))
+    for (const { routeItemId, openedAt } of run.items) if (openedAt) opened.set(routeItemId, openedAt)
+  }
+  return { completed, opened }
+}
+
+/** Programs write their times as "2026-03-01 10:00:00.000", meaning UTC. */
+const programSeconds = (text: string) =>
+  Math.floor(
+    Date.parse(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d(\.\d+)?$/.test(text) ? `${text.replace(' ', 'T')}Z` : text) / 1000,
+  )
+
+function programFigures(learning: LearningFigures, filter: StatisticsFilter) {
+  const narrowed = filter.deckIds.length > 0 || filter.tags.length > 0
+  const folders = new Set(
+    learning.folders
+      .filter((folder) => {
+        const self = { ...learning, decks: [{ id: '', title: '', kind: '', folderId: folder.id }] }
+        return filteredDecks(self, { ...filter, deckIds: [] }).length > 0
+      })
+      .map((folder) => folder.id),
+  )
+  const chosen = learning.programs.filter(
+    (program) =>
+      (!filter.folderIds.length || (program.folderId !== null && folders.has(program.folderId))) &&
+      (!narrowed ||
+        program.decks.some(
+          (deck) =>
+            (!filter.deckIds.length || filter.deckIds.includes(deck.id)) &&
+            (!filter.tags.length || deck.tags.some((tag) => filter.tags.includes(tag))),
+        )),
+  )
+  let startedCycles = 0
+  let completedCycles = 0
+  for (const program of chosen) {
+    const dateOf = calendar(program.timezone)
+    for (const cycle of program.cycles) {
+      if (cycle.started_at && within(dateOf(programSeconds(cycle.started_at)), filter)) startedCycles += 1
+      const completedAt = cycle.status === 'completed' ? cycle.completed_at : null
+      if (completedAt && within(dateOf(programSeconds(completedAt)), filter)) completedCycles += 1
+    }
+  }
+  return { downloaded: chosen.length, startedCycles, completedCycles }
+}
+
+export function overview(source: StatisticsSource, filter: StatisticsFilter) {
+  const { learning } = source
+  const cards = filteredCards(learning, filter)
+  const cardIds = new Set(cards.map((card) => card.id))
+  const { completed, opened } = routeProgress(learning)
+  const routes = learning.routes.filter((route) => route.items.some((item) => cardIds.has(item.cardId)))
+  const routeItems = routes.flatMap((route) => route.items.filter((item) => cardIds.has(item.cardId)))
+  const openedCount = routeItems.filter((item) => opened.has(item.id)).length
+  const completedRoutes = routes.filter((route) => completed.get(route.id)).length
+  const withRecall = cards.filter((card) => card.recallCount > 0).length
+  const coveredDecks = filteredDecks(learning, filter).length
+  const { total, ratings } = reviewFigures(source, filter, cardIds)
+  return {
+    coveredDecks,
+    libraryDecks: filter.deckIds.length || Math.max(learning.libraryDecks, coveredDecks),
+    pending: learning.pending,
+    timezone: learning.scope?.timezone ?? learning.programs[0]?.timezone ?? 'UTC',
+    study: {
+      cardsCount: cards.length,
+      routeItemsCount: routeItems.length,
+      openedRouteItemsCount: openedCount,
+      unopenedRouteItemsCount: routeItems.length - openedCount,
+      routesCount: routes.length,
+      completedRoutesCount: completedRoutes,
+      incompleteRoutesCount: routes.length - completedRoutes,
+      cardsWithRecallItemsCount: withRecall,
+      cardsWithoutRecallItemsCount: cards.length - withRecall,
+    },
+    programs: programFigures(learning, filter),
+    review: {
+      answersInPeriodCount: ratings.again + ratings.hard + ratings.good + ratings.easy,
+      ratings,
+      recallItemsCount: total.active,
+      dueCount: total.due,
+      overdueCount: total.overdue,
+      newCount: total.fresh,
+      difficultLastAnswerCount: total.difficult,
+    },
+  }
+}
+export type StatisticsOverview = ReturnType<typeof overview>
+
+export function cards(
+  source: StatisticsSource,
+  filter: StatisticsFilter,
+  segment: CardSegment,
+  cursor?: string | null,
+) {
+  const { learning } = source
+  const chosen = filteredCards(learning, filter)
+  const figures = reviewFigures(source, filter, new Set(chosen.map((card) => card.id))).cards
+  const { opened } = routeProgress(learning)
+  const openedCards = new Set<string>()
+  const unopenedCards = new Set<string>()
+  for (const item of learning.routes.flatMap((route) => route.items)) {
+    ;(opened.has(item.id) ? openedCards : unopenedCards).add(item.cardId)
+  }
+  const belongs: Record<CardSegment, (card: (typeof chosen)[number]) => boolean> = {
+    due_recall_items: (card) => Boolean(figures.get(card.id)?.due),
+    overdue_recall_items: (card) => Boolean(figures.get(card.id)?.overdue),
+    new_recall_items: (card) => Boolean(figures.get(card.id)?.fresh),
+    difficult_last_answer: (card) => Boolean(figures.get(card.id)?.difficult),
+    opened_route_items: (card) => openedCards.has(card.id),
+    unopened_route_items: (card) => unopenedCards.has(card.id),
+    with_recall_items: (card) => card.recallCount > 0,
+    without_recall_items: (card) => card.recallCount === 0,
+  }
+  const ofReview = cardSegments.indexOf(segment) < 4
+  const rows = chosen
+    .filter(belongs[segment])
+    .sort(
+      newestFirst(
+        (card) => card.createdAt,
+        (card) => card.id,
+      ),
+    )
+    .map((card) => ({
+      id: card.id,
+      title: card.title,
+      deck: { id: card.deckId, title: card.deckTitle || 'Колода' },
+      tags: card.tags.map((tag) => ({ title: tag, normalizedTitle: tag })),
+      segment,
+      activeRecallItemsCount: card.recallCount,
+      dueRecallItemsCount: ofReview ? (figures.get(card.id)?.due ?? 0) : null,
+      overdueRecallItemsCount: ofReview ? (figures.get(card.id)?.overdue ?? 0) : null,
+    }))
+  return pageAfter(rows, cursor, cardPage)
+}
+
+export function reviewHistory(
+  source: StatisticsSource,
+  filter: StatisticsFilter,
+  chosenRatings: ReviewRating[],
+  cursor?: string | null,
+) {
+  const cardIds = new Set(filteredCards(source.learning, filter).map((card) => card.id))
+  const rows = reviewFigures(source, filter, cardIds).history.filter(
+    (row) => !chosenRatings.length || chosenRatings.includes(row.rating),
+  )
+  const ratings = noRatings()
+  for (const row of rows) ratings[row.rating] += 1
+  return { ...pageAfter(rows, cursor, cardPage), summary: { total: rows.length, ratings } }
+}
+
+const nextDate = (date: string) => secondsIso(isoSeconds(`${date}T00:00:00Z`) + 86_400).slice(0, 10)
+
+export function reviewActivity(source: StatisticsSource, filter: StatisticsFilter & { from: string; to: string }) {
+  const { learning } = source
+  const chosen = filteredCards(learning, filter)
+  const cardIds = new Set(chosen.map((card) => card.id))
+  const { days: answers, today, dateOf } = reviewFigures(source, filter, cardIds)
+
+  const count = (days: Map<string, number>, seconds: number) => {
+    const date = dateOf(seconds)
+    days.set(date, (days.get(date) ?? 0) + 1)
+  }
+  const created = new Map<string, number>()
+  for (const card of chosen) count(created, card.createdAt)
+  const openedItems = new Map<string, number>()
+  const { opened } = routeProgress(learning)
+  for (const item of learning.routes.flatMap((route) => route.items)) {
+    const openedAt = opened.get(item.id)
+    if (openedAt && cardIds.has(item.cardId)) count(openedItems, isoSeconds(openedAt))
+  }
+
+  const days = []
+  for (let date = filter.from; date <= filter.to; date = nextDate(date)) {
+    const isFuture = date > today
+    const total = isFuture ? null : (answers.get(date) ?? 0)
+    days.push({
+      date,
+      isFuture,
+      reviewAnswers: total,
+      total,
+      level: total === null ? null : Math.min(total, 4),
+      studyItemsOpened: isFuture ? null : (openedItems.get(date) ?? 0),
+      cardsCreated: isFuture ? null : (created.get(date) ?? 0),
+      recallItemsCreated: null,
+    })
+  }
+  return { from: filter.from, to: filter.to, today, days }
+}
+export type ReviewActivity = ReturnType<typeof reviewActivity>
+export type ActivityDay = ReviewActivity['days'][number]
+
+interface TestRow {
+  id: string
+  deckId: string
+  deckTitle: string
+  kind: string
+  routeTitle: string
+  status: TestState['status']
+  startedAt: string
+  completedAt: string | null
+  state: TestState | null
+}
+
+function testRows({ entries, testWork, decks }: LearningFigures): TestRow[] {
+  const titles = new Map(decks.map((deck) => [deck.id, deck.title]))
+  const rows = new Map<string, TestRow>()
+  const add = (
+    deckId: string,
+    title: string | null | undefined,
+    data: TestState,
+    id: string,
+    state: TestState | null,
+  ) =>
+    rows.set(id, {
+      id,
+      deckId,
+      deckTitle: title ?? titles.get(deckId) ?? 'Колода',
+      kind: data.kind,
+      routeTitle: data.routeTitle,
+      status: data.status,
+      startedAt: data.startedAt,
+      completedAt: data.completedAt ?? null,
+      state,
+    })
+  for (const entry of entries) {
+    if (entry.kind !== 'test_session') continue
+    const data = entry.data as unknown as TestState & { snapshot?: unknown; deckTitle?: string }
+    add(
+      entry.deckId,
+      data.deckTitle,
+      data,
+      entry.id,
+      data.snapshot ? testFromEntry(entry as unknown as TestEntry) : null,
+    )
+  }
+  for (const { deckId, deckTitle, state } of testWork) add(deckId, deckTitle, state, state.id, state)
+  return [...rows.values()]
+}
+
+export interface TestHistoryRow {
+  id: string
+  routeTitle: string
+  deckTitle: string
+  status: TestState['status']
+  canOpen: boolean
+  startedAt: string
+  completedAt: string | null
+  access: { allowed: boolean; feature: 'tests.advanced_analytics' | null; decision: null }
+  session: TestView | null
+}
+
+export function testHistory({ learning }: StatisticsSource, filter: StatisticsFilter, cursor?: string | null) {
+  const { scope } = learning
+  const dateOf = calendar(scope?.timezone)
+  const decks = new Set(filteredDecks(learning, filter).map((deck) => deck.id))
+  const all = testRows(learning)
+  const latest =
+    scope && 'latestCompletedId' in scope
+      ? scope.latestCompletedId
+      : all
+          .filter((test) => test.status === 'completed' && test.completedAt)
+          .sort(
+            newestFirst(
+              (test) => Date.parse(test.completedAt!),
+              (test) => test.id,
+            ),
+          )[0]?.id
+
+  const rows = all
+    .filter((test) => decks.has(test.deckId) && within(dateOf(isoSeconds(test.completedAt ?? test.startedAt)), filter))
+    .sort(
+      newestFirst(
+        (test) => Date.parse(test.startedAt),
+        (test) => test.id,
+      ),
+    )
+  const count = (status: TestState['status']) => rows.filter((test) => test.status === status).length
+  const { items, nextCursor } = pageAfter(rows, cursor, testPage)
+  return {
+    items: items.map((test): TestHistoryRow => {
+      const { id, routeTitle, deckTitle, status, startedAt, completedAt, state } = test
+      const allowed =
+        state !== null &&
+        (Boolean(scope?.extendedHistory) || status === 'active' || test.kind === 'diagnostic' || id === latest)
+      return {
+        id,
+        routeTitle,
+        deckTitle,
+        status,
+        canOpen: status !== 'abandoned',
+        startedAt,
+        completedAt,
+        access: { allowed, feature: allowed ? null : 'tests.advanced_analytics', decision: null },
+        session: allowed ? testView(state) : null,
+      }
+    }),
+    summary: {
+      total: rows.length,
+      active: count('active'),
+      completed: count('completed'),
+      abandoned: count('abandoned'),
+    },
+    nextCursor,
+  }
+}
+
+export function filterOptions({ learning }: StatisticsSource) {
+  const members = new Map(learning.memberships.map(({ id, cardIds }) => [id, cardIds.length]))
+  const own = new Map<string, number>()
+  for (const card of learning.cards) own.set(card.deckId, (own.get(card.deckId) ?? 0) + 1)
+  return {
+    decks: learning.decks.map(({ id, title, kind }) => ({
+      id,
+      title,
+      type: 'workspace' as const,
+      kind,
+      cardsCount: kind === 'selection' ? (members.get(id) ?? 0) : (own.get(id) ?? 0),
+    })),
+    folders: [],
+    tags: [],
+  }
+}

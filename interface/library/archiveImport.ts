@@ -1,0 +1,54 @@
+import type { ArchiveImportSummary } from '@/desktop/bridge'
+import type { ProcessStep } from '@/shared/ProcessProgressModal.vue'
+
+/** A failure whose message is a finished sentence for the user. */
+export class DeckImportError extends Error {
+  override readonly name = 'DeckImportError'
+}
+
+/** Answers null when the user cancelled the file chooser. */
+export type ImportArchive = (intent?: string) => Promise<ArchiveImportSummary | null>
+
+export type ImportStage = 'select' | 'validating' | 'success' | 'error' | 'duplicate'
+
+export const importDescriptions: Record<ImportStage, string> = {
+  select: 'Загрузите архив — мы проверим его и покажем ход импорта.',
+  validating: 'Показываем каждый этап и количество обработанных карточек.',
+  success: 'Колода добавлена в библиотеку и готова к работе.',
+  error: 'Импорт не завершён. Выберите другой файл или повторите позже.',
+  duplicate: 'Эта линия и версия уже установлены. Повторный личный импорт недоступен.',
+}
+
+export const importStatus: Record<ImportStage, string> = {
+  select: 'Ожидание',
+  validating: 'Проверка',
+  success: 'Готово',
+  error: 'Ошибка',
+  duplicate: 'Версия уже в библиотеке',
+}
+
+const steps = [
+  { id: 'upload', title: 'Загрузка архива', description: 'Передаём файл в Сорвела', threshold: 0 },
+  {
+    id: 'validate',
+    title: 'Проверка содержимого',
+    description: 'Сверяем структуру, карточки и изображения',
+    threshold: 1,
+  },
+  { id: 'import', title: 'Импорт в библиотеку', description: 'Создаём колоду и связываем материалы', threshold: 3 },
+]
+const positions: Record<ImportStage, number> = { select: -1, validating: 1, duplicate: 2, success: 4, error: -1 }
+
+/** The native half reads, checks and imports in one go: a failure belongs to the check. */
+export function importSteps(stage: ImportStage): ProcessStep[] {
+  const position = positions[stage]
+  const failed = steps.findIndex(({ id }) => id === 'validate')
+  return steps.map(({ threshold, ...step }, index) => {
+    if (stage === 'error') return { ...step, state: index < failed ? 'done' : index === failed ? 'error' : 'pending' }
+    if (stage === 'success' || position > threshold) return { ...step, state: 'done' }
+    return { ...step, state: position === threshold ? 'active' : 'pending' }
+  })
+}
+
+export const importWarnings = (summary: ArchiveImportSummary | undefined) =>
+  (summary?.warnings ?? []).filter((warning) => warning !== 'Скрытые шаблоны заметок пропущены.')

@@ -1,0 +1,83 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { KeyedReadCache } from './keyedReadCache'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** A loader whose answers the test gives by hand. */
+function manualLoader<T>() {
+  const calls: { resolve: (value: T) => void; reject: (error: unknown) => void }[] = []
+  const load = () => new Promise<T>((resolve, reject) => calls.push({ resolve, reject }))
+  return { calls, load }
+}
+const settle = () => vi.advanceTimersByTimeAsync(0)
+
+test('readers of one key share a load and its value stays fresh for a while', async () => {
+  const cache = new KeyedReadCache<string>({ freshMs: 1000 })
+  const load = vi.fn(async () => 'a')
+  expect(await Promise.all([cache.read('k', load), cache.read('k', load)])).toEqual(['a', 'a'])
+  vi.advanceTimersByTime(999)
+  await cache.read('k', load)
+  expect(load).toHaveBeenCalledTimes(1)
+  vi.advanceTimersByTime(1)
+  await cache.read('k', load)
+  expect(load).toHaveBeenCalledTimes(2)
+})
+
+test('an answer that a change has overtaken is never published', async () => {
+  const applied = vi.fn()
+  const cache = new KeyedReadCache<string>({ onApply: applied })
+  const { calls, load } = manualLoader<string>()
+  const reading = cache.read('k', load)
+  cache.invalidate('k')
+  calls[0]!.resolve('old')
+  await settle()
+  calls[1]!.resolve('new')
+  expect(await reading).toBe('new')
+  expect(applied.mock.calls).toEqual([['k', 'new']])
+})
+
+test('the answer of a change wins over a read under way, unless something newer happened', async () => {
+  const cache = new KeyedReadCache<string>()
+  const { calls, load } = manualLoader<string>()
+  const reading = cache.read('k', load)
+  const stamp = cache.beginMutation('k')
+  expect(cache.accept('k', 'changed', stamp)).toBe(true)
+  calls[0]!.reject(new Error('late'))
+  expect(await reading).toBe('changed')
+
+  const stale = cache.beginMutation('k')
+  cache.invalidate()
+  expect(cache.accept('k', 'overtaken', stale)).toBe(false)
+  expect(cache.peek('k')).toBe('changed')
+})
+
+test('a failed load is told and tried again; a reset ends loads in flight', async () => {
+  const cache = new KeyedReadCache<string>()
+  await expect(cache.read('k', () => Promise.reject(new Error('no')))).rejects.toThrow('no')
+  expect(await cache.read('k', async () => 'yes')).toBe('yes')
+
+  const { calls, load } = manualLoader<string>()
+  const reading = cache.read('other', load)
+  cache.reset()
+  calls[0]!.resolve('gone')
+  await expect(reading).rejects.toMatchObject({ name: 'AbortError', message: 'Read owner was reset' })
+  expect(cache.peek('other')).toBeUndefined()
+})
+
+test('values that nobody uses leave by number and by age, held ones stay', async () => {
+  const evicted: string[] = []
+  const cache = new KeyedReadCache<string>({ inactiveLimit: 2, inactiveMs: 5000, onEvict: (key) => evicted.push(key) })
+  const release = cache.acquire('held')
+  for (const key of ['held', 'a', 'b', 'c']) {
+    await cache.read(key, async () => key)
+    vi.advanceTimersByTime(1)
+  }
+  expect(evicted).toEqual(['a'])
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(evicted).toEqual(['a', 'b', 'c'])
+  release()
+  release()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(evicted).toEqual(['a', 'b', 'c', 'held'])
+})

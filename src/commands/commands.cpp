@@ -1,0 +1,90 @@
+#include "commands/commands.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/fault.h"
+#include "commands/handlers.h"
+#include "session/error.h"
+
+namespace commands {
+
+namespace {
+
+constexpr auto Main = Windows::Main;
+constexpr auto All = Windows::All;
+constexpr auto Worker = Thread::Worker;
+
+// For commands whose subsystem is still missing.
+Answer not_built(const Caller&, const Arguments&) {
+    return std::unexpected(session::UiError::from(session::SessionError::Unavailable{}).json());
+}
+
+constexpr std::array<Command, 31> table{{
+    {"ai_request", Main, Worker, not_built},
+    {"ai_statistics", Main, Worker, not_built},
+    {"archive_http", Main, Worker, not_built},
+    {"check_update", Main, Worker, not_built},
+    {"desktop_started", Main, Worker, desktop_started},
+    {"finish_close", All, Worker, finish_close},
+    {"import_deck_archive", Main, Worker, not_built},
+    {"incident_origin", All, Thread::Main, incident_origin},
+    {"install_update", Main, Worker, not_built},
+    {"local_library", All, Worker, not_built},
+    {"open_account_page", Main, Worker, open_account_page},
+    {"open_sync_card_window", Main, Worker, not_built},
+    {"print_document", Main, Worker, print_document},
+    {"profile_http", Main, Worker, not_built},
+    {"read_image_drop", All, Worker, read_image_drop},
+    {"render_thumbnail", Main, Worker, not_built},
+    {"request_window_close", All, Thread::Main, request_window_close},
+    {"save_archive_export", Main, Worker, not_built},
+    {"save_diagnostics", Main, Worker, not_built},
+    {"save_incident", All, Worker, not_built},
+    {"send_incident", All, Worker, not_built},
+    {"session_billing", Main, Worker, not_built},
+    {"session_devices", Main, Worker, not_built},
+    {"session_login", Main, Worker, not_built},
+    {"session_logout", Main, Worker, not_built},
+    {"session_revalidate", Main, Worker, not_built},
+    {"session_revoke_device", Main, Worker, not_built},
+    {"session_status", All, Worker, not_built},
+    {"sync_http", Main, Worker, not_built},
+    {"take_intents", Main, Thread::Main, take_intents},
+    {"update_available", Main, Thread::Main, update_available},
+}};
+
+void run(const Command& command, const Caller& caller, const std::string& arguments,
+         const window_shell::Reply& reply) {
+    const bool finished = run_guarded([&] {
+        const auto values = Json::parse(arguments);
+        if (!values) return reply(std::unexpected("invalid arguments: " + values.error().message));
+        reply(command.run(caller, Arguments(command.name, *values)));
+    });
+    // A fault ended the command: the caller must not wait for ever.
+    if (!finished)
+        reply(std::unexpected(session::UiError::from(session::SessionError::Unavailable{}).json()));
+}
+
+}  // namespace
+
+const Command* find(std::string_view name) {
+    const auto found = std::ranges::find(table, name, &Command::name);
+    return found == table.end() ? nullptr : &*found;
+}
+
+bool allowed(const Command& command, std::string_view window) {
+    return window == "main" || (command.windows == Windows::All && window.starts_with("sync-card-"));
+}
+
+void dispatch(Desktop& desktop, window_shell::Call call) {
+    const Command* command = find(call.command);
+    if (!command || !allowed(*command, call.window))
+        return call.reply(std::unexpected("command " + call.command + " not allowed in window " + call.window));
+    if (command->thread == Thread::Main) return run(*command, {desktop, call.window}, call.arguments, call.reply);
+    window_shell::Shell::work([&desktop, command, call = std::move(call)] {
+        run(*command, {desktop, call.window}, call.arguments, call.reply);
+    });
+}
+
+}  // namespace commands

@@ -1,0 +1,10 @@
+#include "commands/handlers.h"
+#include "incident/origin.h"
+
+namespace commands {
+
+Answer incident_origin(const Caller& caller, const Arguments&) {
+    return incident::origin(caller.desktop.schema_version).json();
+}
+
+}  // namespace commands

@@ -1,0 +1,57 @@
+// The application's own commands: closing, launches, updates, the web site and printing. They fail with a plain text.
+#include "browser/browser.h"
+#include "commands/handlers.h"
+
+namespace commands {
+
+Answer request_window_close(const Caller& caller, const Arguments&) {
+    caller.desktop.request_close(caller.window);
+    return nullptr;
+}
+
+Answer finish_close(const Caller& caller, const Arguments& arguments) {
+    TRY_LET(const auto request, arguments.read<std::uint32_t>("requestId"));
+    TRY_LET(const auto confirmed, arguments.read<std::optional<bool>>("confirmed"));
+    Desktop& desktop = caller.desktop;
+    if (!confirmed) return desktop.window_close.acknowledge(caller.window, request);
+    if (caller.window != "main") return desktop.finish_close(caller.window, request, *confirmed);
+    TRY_LET(const bool current, desktop.finish_main_close(request, *confirmed));
+    return current;
+}
+
+Answer take_intents(const Caller& caller, const Arguments&) { return caller.desktop.intents.take(); }
+
+Answer desktop_started(const Caller&, const Arguments&) { return nullptr; }
+
+Answer open_account_page(const Caller& caller, const Arguments& arguments) {
+    browser::Page page;
+    TRY_LET(page.page, arguments.read<std::string>("page"));
+    TRY_LET(page.selection, arguments.read<std::optional<Json>>("selection"));
+    TRY_LET(page.deck, arguments.read<std::optional<std::string>>("deck"));
+    TRY_LET(page.slug, arguments.read<std::optional<std::string>>("slug"));
+    TRY_LET(const std::string address, browser::address(page));
+    if (!caller.desktop.surroundings.browse(address))
+        return std::unexpected("Не удалось открыть браузер по умолчанию.");
+    return nullptr;
+}
+
+Answer print_document(const Caller& caller, const Arguments& arguments) {
+    TRY_LET(const auto paper, arguments.read<std::string>("paper"));
+    TRY_LET(const auto landscape, arguments.read<bool>("landscape"));
+    if (paper != "a4" && paper != "letter") return std::unexpected("Неизвестный формат бумаги.");
+    const desktop::PrintSetup setup{paper == "a4" ? desktop::PrintSetup::A4 : desktop::PrintSetup::Letter, landscape};
+
+    Desktop& desktop = caller.desktop;
+    const auto printed = Desktop::on_main<desktop::Printed>([&](std::function<void(desktop::Printed)> done) {
+        const auto* window = desktop.shell->find(caller.window);
+        if (!window) return done(desktop::Printed::Cancelled);
+        desktop.surroundings.print(window->widget(), window->view(), setup, std::move(done));
+    });
+    if (printed == desktop::Printed::NoDialog) return std::unexpected("Диалог печати недоступен.");
+    if (printed == desktop::Printed::Failed) return std::unexpected("Не удалось напечатать документ.");
+    return nullptr;  // cancelling is the user's right, not a failure
+}
+
+Answer update_available(const Caller&, const Arguments&) { return update::available(); }
+
+}  // namespace commands

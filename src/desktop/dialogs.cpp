@@ -1,0 +1,128 @@
+// The system's dialogs.
+#include <memory>
+
+#include "browser/browser.h"
+#include "desktop/surroundings.h"
+
+namespace desktop {
+
+namespace {
+
+template <typename Answer>
+using Done = std::function<void(Answer)>;
+
+// GTK dialogs answer by a signal; the dialog and the callback are gone after the first answer.
+template <typename Answer, typename Native, typename Read>
+void answer_once(Native* dialog, Done<Answer> done, Read read) {
+    struct Waiting {
+        Done<Answer> done;
+        Read read;
+    };
+    g_signal_connect_data(
+        dialog, "response", G_CALLBACK(+[](Native* dialog, int response, gpointer data) {
+            const auto& waiting = *static_cast<Waiting*>(data);
+            const auto done = waiting.done;
+            auto answer = waiting.read(dialog, response);
+            if constexpr (std::is_same_v<Native, GtkWidget>) {
+                gtk_widget_destroy(dialog);
+            } else {
+                g_object_unref(dialog);
+            }
+            done(std::move(answer));
+        }),
+        new Waiting{std::move(done), std::move(read)},
+        [](gpointer data, GClosure*) { delete static_cast<Waiting*>(data); }, static_cast<GConnectFlags>(0));
+}
+
+void ask(GtkWindow* parent, const Question& question, Done<bool> done) {
+    GtkWidget* dialog =
+        gtk_message_dialog_new(parent, GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION, GTK_BUTTONS_NONE, "%s", question.text.c_str());
+    gtk_window_set_title(GTK_WINDOW(dialog), question.title.c_str());
+    gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", question.details.c_str());
+    if (!question.stay.empty()) gtk_dialog_add_button(GTK_DIALOG(dialog), question.stay.c_str(), GTK_RESPONSE_CANCEL);
+    gtk_dialog_add_button(GTK_DIALOG(dialog), question.go_on.c_str(), GTK_RESPONSE_ACCEPT);
+    gtk_dialog_set_default_response(GTK_DIALOG(dialog),
+                                    question.stay.empty() ? GTK_RESPONSE_ACCEPT : GTK_RESPONSE_CANCEL);
+    answer_once<bool>(dialog, std::move(done), [](GtkWidget*, int response) { return response == GTK_RESPONSE_ACCEPT; });
+    gtk_widget_show_all(dialog);
+    gtk_window_present(GTK_WINDOW(dialog));
+}
+
+void choose(GtkWindow* parent, const FileChoice& choice, Done<std::optional<std::filesystem::path>> done) {
+    const bool save = choice.mode == FileChoice::Save;
+    GtkFileChooserNative* dialog =
+        gtk_file_chooser_native_new(choice.title.c_str(), parent, save ? GTK_FILE_CHOOSER_ACTION_SAVE : GTK_FILE_CHOOSER_ACTION_OPEN,
+                                    save ? "Сохранить" : "Открыть", "Отмена");
+    GtkFileChooser* chooser = GTK_FILE_CHOOSER(dialog);
+    gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(dialog), true);
+    gtk_file_chooser_set_local_only(chooser, true);
+    gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
+    if (save) gtk_file_chooser_set_current_name(chooser, choice.suggested_name.c_str());
+    GtkFileFilter* filter = gtk_file_filter_new();
+    gtk_file_filter_set_name(filter, choice.pattern.c_str());
+    gtk_file_filter_add_pattern(filter, choice.pattern.c_str());
+    gtk_file_chooser_add_filter(chooser, filter);
+    answer_once<std::optional<std::filesystem::path>>(
+        dialog, std::move(done),
+        [](GtkFileChooserNative* dialog, int response) -> std::optional<std::filesystem::path> {
+            if (response != GTK_RESPONSE_ACCEPT) return std::nullopt;
+            char* name = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog));
+            if (!name) return std::nullopt;
+            std::filesystem::path path(name);
+            g_free(name);
+            return path;
+        });
+    gtk_native_dialog_show(GTK_NATIVE_DIALOG(dialog));
+}
+
+void print(GtkWindow* parent, WebKitWebView* view, const PrintSetup& setup, Done<Printed> done) {
+    GtkPageSetup* page = gtk_page_setup_new();
+    GtkPaperSize* paper = gtk_paper_size_new(setup.paper == PrintSetup::A4 ? GTK_PAPER_NAME_A4 : GTK_PAPER_NAME_LETTER);
+    gtk_page_setup_set_paper_size_and_default_margins(page, paper);
+    gtk_page_setup_set_orientation(
+        page, setup.landscape ? GTK_PAGE_ORIENTATION_LANDSCAPE : GTK_PAGE_ORIENTATION_PORTRAIT);
+    gtk_paper_size_free(paper);
+    GtkPrintSettings* settings = gtk_print_settings_new();
+    gtk_print_settings_set_orientation(settings, gtk_page_setup_get_orientation(page));
+    gtk_print_settings_set_paper_size(settings, gtk_page_setup_get_paper_size(page));
+
+    WebKitPrintOperation* operation = webkit_print_operation_new(view);
+    webkit_print_operation_set_page_setup(operation, page);
+    webkit_print_operation_set_print_settings(operation, settings);
+    g_object_unref(page);
+    g_object_unref(settings);
+
+    struct Job {
+        Done<Printed> done;
+        Printed outcome = Printed::Done;  // "finished" follows "failed"
+    };
+    const auto job = std::make_shared<Job>(Job{std::move(done)});
+    const auto keep = [&] { return new std::shared_ptr<Job>(job); };
+    const auto drop = [](gpointer data, GClosure*) { delete static_cast<std::shared_ptr<Job>*>(data); };
+    g_signal_connect_data(operation, "failed", G_CALLBACK(+[](WebKitPrintOperation*, GError*, gpointer data) {
+                              (*static_cast<std::shared_ptr<Job>*>(data))->outcome = Printed::Failed;
+                          }),
+                          keep(), drop, static_cast<GConnectFlags>(0));
+    g_signal_connect_data(operation, "finished", G_CALLBACK(+[](WebKitPrintOperation* operation, gpointer data) {
+                              const auto job = *static_cast<std::shared_ptr<Job>*>(data);
+                              g_object_unref(operation);
+                              job->done(job->outcome);
+                          }),
+                          keep(), drop, static_cast<GConnectFlags>(0));
+    if (webkit_print_operation_run_dialog(operation, parent) == WEBKIT_PRINT_OPERATION_RESPONSE_CANCEL) {
+        g_object_unref(operation);
+        job->done(Printed::Cancelled);
+    }
+}
+
+}  // namespace
+
+Surroundings Surroundings::completed() && {
+    if (!ask) ask = desktop::ask;
+    if (!choose) choose = desktop::choose;
+    if (!print) print = desktop::print;
+    if (!browse) browse = browser::open;
+    return std::move(*this);
+}
+
+}  // namespace desktop

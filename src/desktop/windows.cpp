@@ -1,0 +1,126 @@
+#include <glib.h>
+
+#include "config/context.h"
+#include "desktop/desktop.h"
+#include "incident/origin.h"
+
+using window_shell::Shell;
+using window_shell::Window;
+
+namespace {
+
+std::string new_id() {
+    char* text = g_uuid_string_random();
+    std::string id = text;
+    g_free(text);
+    return id;
+}
+
+std::string termination_name(WebKitWebProcessTerminationReason reason) {
+    switch (reason) {
+    case WEBKIT_WEB_PROCESS_CRASHED: return "Crashed";
+    case WEBKIT_WEB_PROCESS_EXCEEDED_MEMORY_LIMIT: return "ExceededMemoryLimit";
+    case WEBKIT_WEB_PROCESS_TERMINATED_BY_API: return "TerminatedByApi";
+    }
+    return "__Unknown(" + std::to_string(static_cast<int>(reason)) + ")";
+}
+
+}  // namespace
+
+window_shell::WindowSettings Desktop::window_settings(std::string label, std::string title) {
+    return {
+        .label = label,
+        .title = std::move(title),
+        .width = config::window_width,
+        .height = config::window_height,
+        .min_width = config::window_min_width,
+        .min_height = config::window_min_height,
+        .start_scripts = {incident::origin_script(schema_version)},
+        .close_requested = [this, label] { request_close(label); },
+        .page_terminated = {},
+        .files_dropped =
+            [this, label](std::vector<std::filesystem::path> paths, int x, int y) {
+                ImageDrop drop{new_id(), label, std::move(paths), std::chrono::steady_clock::now()};
+                const Json event{{"id", drop.id}, {"x", x}, {"y", y}};
+                if (auto kept = image_drop.lock()) {
+                    **kept = std::move(drop);
+                    shell->emit(label, "editor-image-drop", event);
+                }
+            },
+    };
+}
+
+void Desktop::open_main_window() {
+    auto settings = window_settings("main", config::product_name);
+    settings.page_terminated = [this](WebKitWebProcessTerminationReason reason) { page_terminated(reason); };
+    shell->open(std::move(settings));
+}
+
+void Desktop::open_card_window(const std::string& card, const std::string& title, const Json& selection) {
+    const std::string label = "sync-card-" + card;
+    if (Window* window = shell->find(label)) return window->present();
+    auto settings = window_settings(label, title);
+    settings.start_scripts.push_back("window.sorvelaSyncCardWindow = " + selection.dump() + ";");
+    shell->open(std::move(settings));
+}
+
+void Desktop::launched() {
+    Window* main = shell ? shell->find("main") : nullptr;
+    if (!main) return;  // the page asks for waiting intents when it starts
+    main->present();
+    main->emit("desktop-intent", nullptr);
+}
+
+void Desktop::page_terminated(WebKitWebProcessTerminationReason reason) {
+    if (closing || handling_termination_.exchange(true)) return;
+    diagnostics.record("webview_terminated", Json::object(), Json{{"reason", termination_name(reason)}});
+    Shell::post([this] {
+        surroundings.ask(
+            shell->find("main")->widget(),
+            {"Сорвела", "Окно Сорвелы завершилось с ошибкой.", "", "Закрыть Сорвелу", "Продолжить"}, [this](bool go_on) {
+                if (!go_on) return leave();
+                handling_termination_ = false;
+                if (Window* main = shell->find("main")) main->reload();
+            });
+    });
+}
+
+void Desktop::emit_to_all(const std::string& event, const Json& payload) {
+    Shell::post([this, event, payload] {
+        for (const auto& window : shell->windows()) window->emit(event, payload);
+    });
+}
+
+library::Result<std::optional<std::filesystem::path>> Desktop::choose(const std::string& window,
+                                                                      const desktop::FileChoice& choice) {
+    using Chosen = std::optional<std::filesystem::path>;
+    try {
+        return on_main<Chosen>([&](std::function<void(Chosen)> done) {
+            Window* parent = shell->find(window);
+            surroundings.choose(parent ? parent->widget() : nullptr, choice, std::move(done));
+        });
+    } catch (const std::future_error&) {
+        return std::unexpected(library::LibraryError::Storage);
+    }
+}
+
+void Desktop::watch_sleep() {
+    g_bus_get(
+        G_BUS_TYPE_SYSTEM, nullptr,
+        [](GObject*, GAsyncResult* result, gpointer self) {
+            GDBusConnection* bus = g_bus_get_finish(result, nullptr);
+            if (!bus) return;  // no login manager: no notices
+            const auto notice = [](GDBusConnection*, const char*, const char*, const char*, const char*,
+                                   GVariant* parameters, gpointer self) {
+                if (!g_variant_is_of_type(parameters, G_VARIANT_TYPE("(b)"))) return;
+                gboolean sleeping = false;
+                g_variant_get(parameters, "(b)", &sleeping);
+                static_cast<Desktop*>(self)->emit_to_all("desktop-sleep", sleeping != 0);
+            };
+            // The connection is kept for the process's life.
+            g_dbus_connection_signal_subscribe(bus, "org.freedesktop.login1", "org.freedesktop.login1.Manager",
+                                               "PrepareForSleep", "/org/freedesktop/login1", nullptr,
+                                               G_DBUS_SIGNAL_FLAGS_NONE, notice, self, nullptr);
+        },
+        this);
+}

@@ -1,0 +1,153 @@
+#include <algorithm>
+#include <vector>
+
+#include "base/text.h"
+#include "library/assets.h"
+#include "library/card_bundle.h"
+#include "library/card_projection.h"
+#include "library/identifier.h"
+#include "library/library.h"
+
+namespace library {
+
+namespace {
+
+struct TaggedCard {
+    std::string id;
+    Json tags;
+    std::int64_t revision = 0;
+};
+
+const LibraryError invalid_tag = LibraryError::invalid("Некорректный тег колоды.");
+
+Result<std::vector<TaggedCard>> cards_with_tag(sql::Connection& connection, std::int64_t scope,
+                                               const std::string& deck_id, const std::string& tag) {
+    TRY_LET(auto rows, connection.query(
+        "SELECT c.id, json_extract(c.bundle,'$.meta.tags'), c.local_revision FROM local_cards c"
+        " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
+        " WHERE c.scope=? AND c.deck_id=? AND d.kind='deck'"
+        " AND EXISTS(SELECT 1 FROM json_each(c.normalized_tags) normalized WHERE normalized.value=?)"
+        " AND NOT EXISTS(SELECT 1 FROM local_sync_card_tombstones t WHERE t.scope=c.scope AND t.card_id=c.id)",
+        scope, deck_id, tag));
+    std::vector<TaggedCard> cards;
+    while (true) {
+        TRY_LET(const bool row, rows.step());
+        if (!row) return cards;
+        TaggedCard card;
+        TRY_LET(card.id, rows.text(0));
+        TRY_LET(const std::string tags, rows.text(1));
+        TRY_LET(card.tags, Json::parse(tags));
+        TRY_LET(card.revision, rows.integer(2));
+        const Json::Array* list = card.tags.items();
+        if (!list || !std::ranges::all_of(*list, &Json::is_string)) return std::unexpected(LibraryError::Storage);
+        cards.push_back(std::move(card));
+    }
+}
+
+// Every written form of the tag becomes the title, or goes when there is none.
+Json retag(const Json& tags, const std::string& tag, const std::optional<std::string>& title) {
+    Json changed = Json::array();
+    for (const Json& written : *tags.items()) {
+        if (normalize_tag(written.text()) != tag) {
+            changed.push_back(written);
+        } else if (title) {
+            changed.push_back(*title);
+        }
+    }
+    return changed;
+}
+
+}  // namespace
+
+Result<Json> Library::mutate(sql::Connection& connection, const Context& context, const std::string& operation,
+                             Json change) {
+    TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
+    TRY_LET(const std::int64_t scope, ensure_workspace(connection, context.user_id, context.workspace_id));
+    Json answer;
+    if (change["kind"].text() == "deck_tag") {
+        TRY(change_deck_tag(transaction, context, scope, change));
+    } else {
+        TRY_LET(answer, mutate_in(transaction, context, scope, operation, std::move(change)));
+    }
+    TRY(transaction.commit());
+    if (answer.contains("assetRefs")) return hydrate(std::move(answer));
+    return answer;
+}
+
+Result<void> Library::change_deck_tag(sql::Transaction& transaction, const Context& context, std::int64_t scope,
+                                      const Json& change) {
+    sql::Connection& connection = transaction.connection();
+    const std::string deck_id(change["id"].text());
+    const std::string tag = normalize_tag(change["tag"].text());
+    const Json* written = change.find("title");
+    if (tag.empty() || !valid_id(deck_id) || !change["programParticipationId"].is_null() || !written ||
+        (!written->is_null() && !written->is_string())) {
+        return std::unexpected(invalid_tag);
+    }
+    std::optional<std::string> title;
+    if (written->is_string()) {
+        title = text::collapsed(written->text());
+        if (title->empty() || text::length(*title) > 80) {
+            return std::unexpected(
+                LibraryError::invalid("Название тега должно содержать от 1 до 80 символов."));
+        }
+    }
+
+    TRY_LET(const auto cards, cards_with_tag(connection, scope, deck_id, tag));
+    if (cards.empty()) return {};
+    if (title && normalize_tag(*title) != tag) {
+        TRY_LET(const auto taken, connection.first_integer(
+            "SELECT EXISTS(SELECT 1 FROM local_cards c, json_each(c.normalized_tags) t"
+            " WHERE c.scope=? AND c.deck_id=? AND t.value=? AND NOT EXISTS("
+            "SELECT 1 FROM local_sync_card_tombstones s WHERE s.scope=c.scope AND s.card_id=c.id))",
+            scope, deck_id, normalize_tag(*title)));
+        if (taken != 0) return std::unexpected(LibraryError::invalid("Тег с таким названием уже есть в колоде."));
+    }
+
+    for (const TaggedCard& card : cards) {
+        Json tags = retag(card.tags, tag, title);
+        if (tags == card.tags) continue;
+        TRY_LET(const Json projection, card_projection(connection, scope, card.id, false));
+        Json bundle = projection["bundle"];
+        Json meta = bundle["meta"];
+        meta.set("tags", std::move(tags));
+        bundle.set("meta", std::move(meta));
+        TRY(mutate_in(transaction, context, scope, new_operation_id(),
+                      Json{{"kind", "card"},
+                           {"action", "update"},
+                           {"id", card.id},
+                           {"bundle", std::move(bundle)},
+                           {"expectedLocalRevision", card.revision},
+                           {"deckTag", Json{{"tag", tag}, {"title", title}}}}));
+    }
+    return {};
+}
+
+Result<Json> Library::hydrate(Json card) const {
+    const Json references = card["assetRefs"];
+    if (!references.items()) return std::unexpected(LibraryError::Storage);
+    const Json::Array* listed = card["bundle"]["assets"].items();
+    if (!listed) return std::unexpected(LibraryError::invalid("Неверная структура материала."));
+
+    const auto image = [this](const Json& reference) {
+        return assets::read(assets_, reference["bytesHash"].text(), reference["mimeType"].text());
+    };
+    Json images = Json::array();
+    for (Json asset : *listed) {
+        // By handle, not by position: an image without a stored file has no reference.
+        const auto reference = std::ranges::find(*references.items(), asset["id"].text(),
+                                                 [](const Json& entry) { return entry["handle"].text(); });
+        if (asset.is_object() && reference != references.items()->end()) {
+            auto url = image(*reference);
+            if (!url) url = image(card["assetFallbacks"][asset["id"].text()]);
+            asset.set("url", url.value_or(""));
+        }
+        images.push_back(std::move(asset));
+    }
+    Json bundle = card["bundle"];
+    bundle.set("assets", std::move(images));
+    card.set("bundle", std::move(bundle));
+    return card;
+}
+
+}  // namespace library

@@ -1,0 +1,244 @@
+#include <algorithm>
+
+#include "library/archive.h"
+#include "library/card_projection.h"
+#include "library/decks.h"
+#include "library/downloads/notes.h"
+#include "library/edits.h"
+#include "library/folders.h"
+#include "library/identifier.h"
+#include "library/learning.h"
+#include "library/library.h"
+#include "library/quota.h"
+#include "library/routes.h"
+#include "library/rows.h"
+#include "library/sync/archive_references.h"
+#include "library/sync/route_edits.h"
+#include "session/store.h"
+
+namespace library {
+
+namespace {
+
+struct Edit {
+    std::string kind;
+    std::string action;
+    std::string id;
+    std::optional<std::string> participation;  // present: the card is a note of this learning program
+
+    bool is(std::string_view wanted_kind, std::string_view wanted_action) const {
+        return kind == wanted_kind && action == wanted_action;
+    }
+};
+
+std::optional<std::string> optional_text(const Json& value) {
+    return value.string() ? std::optional(*value.string()) : std::nullopt;
+}
+
+// The answer given to this operation before, if there was one. The same id with another request is a conflict.
+Result<std::optional<Json>> earlier_answer(sql::Connection& connection, std::int64_t scope,
+                                           const std::string& operation, const std::string& request_hash) {
+    TRY_LET(auto row, connection.query("SELECT request_hash, receipt FROM local_outbox WHERE scope=? AND operation_id=?",
+                                       scope, operation));
+    TRY_LET(const bool found, row.step());
+    if (!found) return std::nullopt;
+    TRY_LET(const std::string stored_hash, row.text(0));
+    if (stored_hash != request_hash) return std::unexpected(LibraryError::Conflict);
+    TRY_LET(const std::string receipt, row.text(1));
+    TRY_LET(Json answer, Json::parse(receipt));
+    return answer;
+}
+
+Result<std::optional<std::string>> deck_of(sql::Connection& connection, std::int64_t scope, const Edit& edit,
+                                           const Json& change) {
+    if (edit.kind == "deck") return edit.id;
+    if (edit.kind == "card") {
+        if (edit.action == "create") return optional_text(change["bundle"]["deckId"]);
+        TRY_LET(auto deck, connection.first_text("SELECT deck_id FROM local_cards WHERE scope=? AND id=?", scope,
+                                                 edit.id));
+        return deck;
+    }
+    if (edit.kind == "route") {
+        if (edit.action == "create") return optional_text(change["deckId"]);
+        TRY_LET(auto deck, connection.first_text("SELECT deck_id FROM local_routes WHERE scope=? AND id=?", scope,
+                                                 edit.id));
+        return deck;
+    }
+    return std::nullopt;
+}
+
+// Material that came with a download, the onboarding deck, withdrawn and excluded decks can't be edited here.
+Result<void> check_editable(sql::Connection& connection, std::int64_t scope, const Edit& edit,
+                            const std::optional<std::string>& deck) {
+    TRY_LET(const auto refused, connection.first_integer(
+        "SELECT EXISTS("
+        "SELECT 1 FROM local_download_only"
+        " WHERE scope=?1 AND ((kind=?2 AND entity_id=?3 AND NOT (?2='route' AND EXISTS("
+        "SELECT 1 FROM local_routes r WHERE r.scope=?1 AND r.id=?3 AND json_extract(r.structure,'$.isDefault')=1"
+        "))) OR (kind='deck' AND entity_id=?4))"
+        " UNION ALL"
+        " SELECT 1 FROM local_decks WHERE scope=?1 AND id=?4 AND installer_digest IS NOT NULL"
+        " UNION ALL"
+        " SELECT 1 FROM local_material_access WHERE scope=?1 AND deck_id=?4"
+        " UNION ALL"
+        " SELECT 1 FROM local_offline_exclusions WHERE scope=?1 AND deck_id=?4"
+        " UNION ALL"
+        " SELECT 1 FROM local_library_catalog WHERE scope=?1 AND deck_id=?4"
+        " AND json_extract(metadata,'$.capabilities.edit_metadata')=0"
+        ")",
+        scope, edit.kind, edit.id, deck));
+    if (refused != 0) return std::unexpected(LibraryError::Forbidden);
+    return {};
+}
+
+// A program's note is edited under the program's own rules, whatever holds for its deck.
+Result<Json> note_binding(sql::Connection& connection, std::int64_t scope, const Edit& edit,
+                          const std::optional<std::string>& deck) {
+    const bool creating = edit.action == "create";
+    if (edit.kind != "card" || (!creating && edit.action != "update" && edit.action != "delete") || !deck) {
+        return std::unexpected(LibraryError::Forbidden);
+    }
+    TRY_LET(Json binding, downloads::notes_binding(connection, scope, *edit.participation, *deck,
+                                                   creating ? std::nullopt : std::optional(edit.id)));
+    if (edit.action == "delete" && binding["protectedCard"] == Json(true)) {
+        return std::unexpected(LibraryError::Forbidden);
+    }
+    return binding;
+}
+
+Result<EditOutcome> delete_card(sql::Transaction& transaction, std::int64_t scope, const Edit& edit, Json& change,
+                                RelatedEntities& related) {
+    TRY_LET(const Json card, card_projection(transaction.connection(), scope, edit.id,
+                                             edit.participation.has_value()));
+    const std::string deck_id(card["summary"]["deckId"].text());
+    TRY_LET(const auto affected, removal_dependencies(transaction.connection(), scope, "card", edit.id));
+    related.insert(related.end(), affected.begin(), affected.end());
+    change.set("deckId", deck_id);
+
+    TRY(prune_route_items(transaction, scope, deck_id, edit.id));
+    // A deck may name a cover that has yet to be pulled, so no foreign key clears it.
+    TRY(transaction->run("UPDATE local_decks SET cover_card_id=NULL WHERE scope=? AND cover_card_id=?", scope, edit.id));
+    TRY(transaction->run("DELETE FROM local_cards WHERE scope=? AND id=?", scope, edit.id));
+    const auto revision = card["localRevision"].integer();
+    if (!revision) return std::unexpected(LibraryError::Storage);
+    return EditOutcome{*revision + 1, nullptr};
+}
+
+// Makes a new note part of its program's download.
+Result<void> list_note(sql::Transaction& transaction, std::int64_t scope, const Edit& edit, const std::string& deck) {
+    TRY(transaction->run("INSERT INTO local_download_only VALUES (?,'card',?)", scope, edit.id));
+    TRY(transaction->run("INSERT INTO local_download_members VALUES"
+                         " (?,?,'card',?,json_object('downloadRootId',?,'localProgramNote',1))",
+                         scope, *edit.participation, edit.id, deck));
+    return {};
+}
+
+// The new operation is sent after the latest earlier one of every entity it refers to.
+Result<void> queue_after(sql::Transaction& transaction, std::int64_t scope, std::int64_t sequence, const Edit& edit,
+                         const RelatedEntities& related) {
+    if (edit.kind == "route") {
+        TRY(transaction->run("INSERT OR IGNORE INTO local_outbox_dependencies"
+                             " SELECT ?,sequence FROM local_outbox WHERE scope=? AND entity_kind='test_session'"
+                             " AND action='result_route' AND json_extract(payload,'$.resultRoute.id')=?"
+                             " AND sequence<? AND sync_retired=0",
+                             sequence, scope, edit.id, sequence));
+    }
+    for (const RelatedEntity& entity : related) {
+        TRY(transaction->run("INSERT OR IGNORE INTO local_outbox_dependencies"
+                             " SELECT ?, max(sequence) FROM local_outbox"
+                             " WHERE scope=? AND entity_kind=? AND entity_id=? AND sequence<? HAVING count(*) > 0",
+                             sequence, scope, entity.kind, entity.id, sequence));
+    }
+    return {};
+}
+
+Result<EditOutcome> apply_edit(Library& library, sql::Transaction& transaction, const Context& context,
+                               std::int64_t scope, const Edit& edit, Json& change, RelatedEntities& related,
+                               const std::optional<Json>& binding) {
+    const bool saves = edit.action == "create" || edit.action == "update";
+    const bool deletes = edit.action == "delete";
+    if (edit.kind == "folder" && (saves || deletes)) {
+        return folder_mutation(transaction, scope, edit.id, edit.action, change, related);
+    }
+    if (edit.kind == "deck" && (saves || deletes || edit.action == "membership")) {
+        return deck_mutation(transaction, scope, context.current_time, edit.id, edit.action, change, related);
+    }
+    if (edit.kind == "card" && saves) {
+        return library.save_card(transaction, context, scope, edit.id, edit.action, change, related, binding);
+    }
+    if (edit.kind == "card" && deletes) return delete_card(transaction, scope, edit, change, related);
+    if (edit.kind == "route" && (saves || deletes)) {
+        return route_mutation(transaction, scope, edit.id, edit.action, change, related);
+    }
+    return std::unexpected(LibraryError::invalid("Неизвестное действие с материалом."));
+}
+
+}  // namespace
+
+Result<Json> Library::mutate_in(sql::Transaction& transaction, const Context& context, std::int64_t scope,
+                                const std::string& operation, Json change) {
+    sql::Connection& connection = transaction.connection();
+    if (!valid_operation_id(operation)) {
+        return std::unexpected(LibraryError::invalid("Некорректный идентификатор операции."));
+    }
+    // Of the change as received: whatever is rewritten below must not make a repeated request look different.
+    const std::string request_hash = session::store::fingerprint(change.dump());
+    TRY_LET(auto answered, earlier_answer(connection, scope, operation, request_hash));
+    if (answered) return std::move(*answered);
+
+    const Edit edit{std::string(change["kind"].text()), std::string(change["action"].text()),
+                    std::string(change["id"].text()), optional_text(change["programParticipationId"])};
+    if (!valid_id(edit.id)) {
+        return std::unexpected(LibraryError::invalid("Некорректный идентификатор материала."));
+    }
+    TRY_LET(const auto deck, deck_of(connection, scope, edit, change));
+    std::optional<Json> binding;
+    if (edit.participation) {
+        TRY_LET(binding, note_binding(connection, scope, edit, deck));
+    } else {
+        TRY(check_editable(connection, scope, edit, deck));
+    }
+
+    const bool saves_card = edit.kind == "card" && edit.action != "delete";
+    std::optional<quota::Usage> usage;
+    if (saves_card) {
+        TRY_LET(usage, quota::usage(connection, scope, context));
+    }
+    TRY_LET(const Json material_before, learning::material_input(connection, scope, edit.kind, edit.id));
+
+    RelatedEntities related;
+    TRY_LET(EditOutcome outcome, apply_edit(*this, transaction, context, scope, edit, change, related, binding));
+
+    const bool protected_note = binding && (*binding)["protectedCard"] == Json(true);
+    if (edit.participation && edit.action == "create") TRY(list_note(transaction, scope, edit, *deck));
+    if (protected_note && change["bundle"].members()) {
+        Json bundle = change["bundle"];
+        bundle.erase("assignment");
+        change.set("bundle", std::move(bundle));
+    }
+    TRY_LET(const Json material_after, learning::material_input(connection, scope, edit.kind, edit.id));
+    if (material_before != material_after) change.set("learningChanged", true);
+    change.erase("_editNotBefore");
+    if (edit.is("card", "update") && !edit.participation && context.earliest_time) {
+        change.set("_editNotBefore", *context.earliest_time);
+    }
+
+    related.push_back({edit.kind, edit.id});
+    TRY(transaction->run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
+                         "request_hash,payload,receipt) VALUES (?,?,?,?,?,?,?,?,?)",
+                         scope, operation, edit.kind, edit.id, edit.action, outcome.revision, request_hash,
+                         change.dump(), outcome.summary.dump()));
+    const std::int64_t sequence = sqlite3_last_insert_rowid(connection.handle());
+    TRY(queue_after(transaction, scope, sequence, edit, related));
+
+    if (edit.is("route", "update")) TRY(sync::replace_failed_route_edit(transaction, scope, edit.id, sequence));
+    if (edit.is("deck", "membership")) {
+        TRY(sync::archive_references::repair_selection(transaction, scope, edit.id, sequence, change["cardIds"]));
+    }
+    TRY(quota::check(connection, scope, context, usage));
+    TRY(raise_workspace_revision(connection, scope));
+    if (edit.is("deck", "delete")) TRY(archive::forget_metadata(connection, context, edit.id));
+    return std::move(outcome.summary);
+}
+
+}  // namespace library

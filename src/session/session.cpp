@@ -1,0 +1,134 @@
+#include "session/session.h"
+
+#include <utility>
+
+#include "library/identifier.h"
+#include "library/installation_history.h"
+#include "session/lease.h"
+
+namespace session {
+
+namespace {
+
+const SessionError forbidden = library::LibraryError::Forbidden;
+
+}  // namespace
+
+decode::Result<LibraryContext> LibraryContext::decode(const Json& value) {
+    if (const Json::Array* key = value.items();
+        key && key->size() == 3 && (*key)[0].string() && (*key)[1].string() && (*key)[2].string()) {
+        return LibraryContext{AccountKey{*(*key)[0].string(), *(*key)[1].string(), *(*key)[2].string()}};
+    }
+    const std::string* installation = value["installation_id"].string();
+    const auto context = library::canonical_uuid(value["context_id"].text());
+    if (installation && context) return LibraryContext{Local{*installation, *context}};
+    return std::unexpected("data did not match any variant of untagged enum LibraryContext");
+}
+
+Json Status::json() const {
+    if (const auto* local = std::get_if<Local>(&state)) {
+        return Json{{"state", "local"},
+                    {"installation_id", local->installation_id},
+                    {"context_id", local->context_id},
+                    {"account_notice", local->account_notice}};
+    }
+    const auto& locked = std::get<Locked>(state);
+    return Json{{"state", "locked"}, {"can_login", locked.can_login}, {"reason", locked.reason}};
+}
+
+Json installation_limits() {
+    return Json{{"media_storage_bytes", 262'144'000}, {"personal_cards", 200}, {"user_recall_items", 600}};
+}
+
+Result<LocalSession> LocalSession::open(const std::filesystem::path& directory) {
+    TRY_LET(auto store, store::Store::open(directory));
+    TRY_LET(std::string installation_id, store.installation_id());
+    TRY_LET(auto library, library::Library::open(store.connection(), directory));
+    TRY_LET(const auto clock, lease::Clock::now());
+    LocalSession session(std::move(store), std::move(library), std::move(installation_id));
+    TRY(session.library_.install_onboarding(session.store_.connection(), session.installation_context(clock.wall)));
+    return session;
+}
+
+library::Context LocalSession::installation_context(std::uint64_t now) const {
+    library::Context context;
+    context.user_id = library::installation_user;
+    context.workspace_id = installation_id_;
+    context.current_time = static_cast<std::int64_t>(now);
+    context.can_create = true;
+    return context;
+}
+
+Status LocalSession::status() {
+    const auto locked = [](LocalError error) { return Status{Status::Locked{false, std::string(error.text())}}; };
+    const auto pending = store_.pending_account_connection();
+    if (!pending) return locked(pending.error());
+    if (*pending) return local_status("Подключение синхронизации прервалось. Данные доступны на этом устройстве.");
+    // Once open, this library stays open until a sign-in or a revalidation succeeds.
+    if (context_id_) return local_status(account_notice_);
+    const auto selected = store_.account_selected();
+    if (!selected) return locked(selected.error());
+    if (!*selected) return local_status(std::nullopt);
+    // The account's credentials can't be read by this version.
+    return local_status(std::string(LocalError(LocalError::VaultUnavailable).text()));
+}
+
+Status LocalSession::local_status(std::optional<std::string> notice) {
+    if (!context_id_) {
+        // Held back for a run that an account was resuming: nobody works on it now.
+        (void)library::installation_history::clear_learning_holds(store_.connection());
+        context_id_ = library::new_operation_id();
+    }
+    account_notice_ = std::move(notice);
+    return {Status::Local{installation_id_, *context_id_, account_notice_}};
+}
+
+Result<void> LocalSession::check(const LibraryContext& context) const {
+    const auto* local = std::get_if<LibraryContext::Local>(&context.library);
+    if (!local || local->installation_id != installation_id_ || context_id_ != local->context_id) {
+        return std::unexpected(forbidden);
+    }
+    return {};
+}
+
+Result<Json> LocalSession::profile_library(const LibraryContext& context, library::Command command) {
+    if (const auto* account = std::get_if<AccountKey>(&context.library)) {
+        return account_library(*account, std::move(command));
+    }
+    TRY(check(context));
+    if (!command.allowed_on_installation()) return std::unexpected(forbidden);
+
+    using Command = library::Command;
+    const std::string user = library::installation_user;
+    if (const auto* draft = std::get_if<Command::SaveDraft>(&command.request)) {
+        TRY(store_.save_draft(user, installation_id_, draft->id, draft->creating, draft->document));
+        return Json();
+    }
+    if (const auto* draft = std::get_if<Command::ReadDraft>(&command.request)) {
+        TRY_LET(Json document, store_.read_draft(user, installation_id_, draft->id, draft->creating));
+        return document;
+    }
+    if (const auto* draft = std::get_if<Command::DiscardDraft>(&command.request)) {
+        TRY(store::discard_draft(store_.connection(), user, installation_id_, draft->id, draft->creating));
+        return Json();
+    }
+    TRY_LET(const auto clock, lease::Clock::now());
+    library::Context access = installation_context(clock.wall);
+    access.limits = installation_limits();
+    TRY_LET(Json answer, library_.run(store_.connection(), access, std::move(command)));
+    return answer;
+}
+
+Result<Json> LocalSession::account_library(const AccountKey&, library::Command) {
+    TRY_LET(const bool selected, store_.account_selected());
+    if (!selected || context_id_) return std::unexpected(forbidden);
+    return std::unexpected(LocalError::VaultUnavailable);
+}
+
+Result<Session> Session::open(const std::filesystem::path& directory) {
+    TRY_LET(auto local, LocalSession::open(directory));
+    TRY_LET(const std::int64_t version, local.store().schema_version());
+    return Session(std::move(local), version);
+}
+
+}  // namespace session

@@ -1,0 +1,66 @@
+#include "update/installed.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+
+#include "files/staged_file.h"
+
+namespace update {
+
+namespace {
+
+constexpr std::size_t header_size = 11;
+
+std::unexpected<std::string> not_installed() {
+    return std::unexpected<std::string>("Не удалось установить обновление. Откройте «Помощь» и повторите попытку.");
+}
+
+}  // namespace
+
+bool appimage_header(std::string_view bytes) {
+    return bytes.size() >= header_size && bytes.starts_with("\x7F" "ELF") && bytes.substr(8, 3) == "AI\x02";
+}
+
+std::optional<std::filesystem::path> appimage_path() {
+    const char* named = std::getenv("APPIMAGE");
+    if (!named) return std::nullopt;
+    const std::filesystem::path path(named);
+    std::error_code error;
+    if (!path.is_absolute() || symlink_status(path, error).type() != std::filesystem::file_type::regular)
+        return std::nullopt;
+    std::string header(header_size, '\0');
+    if (!std::ifstream(path, std::ios::binary).read(header.data(), header_size) || !appimage_header(header))
+        return std::nullopt;
+    return path;
+}
+
+bool available() { return appimage_path().has_value(); }
+
+std::expected<void, std::string> StagedUpdate::install() const {
+    const auto installed = appimage_path();
+    if (!installed) return not_installed();
+    if (!appimage_header(package_))
+        return std::unexpected("Не удалось проверить подпись и метаданные обновления.");
+    struct stat status;
+    if (lstat(installed->c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return not_installed();
+    auto staged = files::StagedFile::create(installed->parent_path());
+    if (!staged || !staged->write(package_) || chmod(staged->path().c_str(), status.st_mode & 0777) != 0 ||
+        !staged->commit(*installed))
+        return not_installed();
+    return {};
+}
+
+std::string restart() {
+    const auto path = appimage_path();
+    if (!path) return "Не удалось найти установленный AppImage.";
+    for (const char* name : {"APPIMAGE", "APPDIR", "OWD"}) unsetenv(name);
+    execl(path->c_str(), path->c_str(), nullptr);
+    return strerror(errno);
+}
+
+}  // namespace update

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <expected>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// The application updates itself only when it runs from an installed AppImage, whose path the runtime passes on.
+namespace update {
+
+bool appimage_header(std::string_view bytes);
+std::optional<std::filesystem::path> appimage_path();
+bool available();
+
+// A verified package, kept in memory until the application closes.
+class StagedUpdate {
+public:
+    explicit StagedUpdate(std::string package) : package_(std::move(package)) {}
+    // Replaces the installed AppImage in one step; the error is a message for the user.
+    [[nodiscard]] std::expected<void, std::string> install() const;
+
+private:
+    std::string package_;
+};
+
+// Runs the installed AppImage in place of this process. Comes back only with the reason why it could not.
+std::string restart();
+
+}  // namespace update

@@ -1,0 +1,114 @@
+import type { DiagramTheme } from '@/document/types'
+
+/** One small diagram of every kind the editor colours. */
+export const diagramSources: { source: string; theme?: DiagramTheme }[] = [
+  {
+    source: `flowchart TD
+  A[Начало решения] --> B{Есть ли корни?}
+  B -->|Да, два| C(Записать ответ)
+  B -->|Нет| D[[Проверить условие]]
+  D --> A
+  subgraph Проверка
+    C --> E((Готово))
+  end`,
+  },
+  {
+    source: `sequenceDiagram
+  participant К as Клиент
+  participant С as Сервер
+  К->>С: SYN
+  С-->>К: SYN-ACK
+  Note over К,С: Соединение почти установлено
+  К->>С: ACK`,
+  },
+  {
+    source: `classDiagram
+  class Фигура {
+    +String название
+    +площадь() double
+  }
+  Фигура <|-- Круг
+  Фигура <|-- Квадрат`,
+    theme: 'forest',
+  },
+  {
+    source: `stateDiagram-v2
+  [*] --> Новая
+  Новая --> Изучается: первый показ
+  Изучается --> Повторяется
+  Повторяется --> Изучается: забыл
+  Повторяется --> [*]`,
+  },
+  {
+    source: `erDiagram
+  КОЛОДА ||--o{ КАРТОЧКА : содержит
+  КАРТОЧКА ||--o{ ВОПРОС : имеет
+  КОЛОДА {
+    string название
+    int номер
+  }`,
+  },
+  {
+    source: `gantt
+  title Подготовка к экзамену
+  dateFormat YYYY-MM-DD
+  section Теория
+    Механика :a1, 2026-01-10, 12d
+    Оптика :after a1, 8d
+  section Практика
+    Задачи :2026-01-20, 14d`,
+  },
+  { source: 'pie title Время занятий\n  "Чтение" : 45\n  "Задачи" : 35\n  "Повторение" : 20', theme: 'redux-color' },
+  {
+    source: 'mindmap\n  root((Биология))\n    Клетка\n      Ядро\n      Мембрана\n    Генетика\n      ДНК',
+    theme: 'redux-color',
+  },
+  {
+    source:
+      'timeline\n  title История вычислений\n  1843 : Первая программа\n  1936 : Машина Тьюринга\n  1947 : Транзистор',
+  },
+  {
+    source:
+      'journey\n  title День ученика\n  section Утро\n    Повторение: 5: Аня\n    Новая тема: 3: Аня, Борис\n  section Вечер\n    Тест: 4: Борис',
+  },
+  {
+    source:
+      'quadrantChart\n  title Что учить сначала\n  x-axis Легко --> Трудно\n  y-axis Пригодится редко --> Пригодится часто\n  Дроби: [0.3, 0.8]\n  Ряды: [0.8, 0.4]',
+  },
+  {
+    source:
+      'xychart-beta\n  title "Карточек за неделю"\n  x-axis ["Пн", "Вт", "Ср", "Чт", "Пт"]\n  y-axis "Карточек" 0 --> 50\n  bar [12, 30, 22, 41, 35]\n  line [12, 30, 22, 41, 35]',
+  },
+  {
+    source: 'gitGraph\n  commit id: "черновик"\n  branch edit\n  commit id: "опечатки"\n  checkout main\n  merge edit',
+  },
+  {
+    source: `C4Context
+  title Кто пользуется библиотекой
+  Person(reader, "Ученик", "Читает карточки, решает тесты и повторяет материал каждый день")
+  System(app, "Библиотека", "Хранит карточки")
+  Rel(reader, app, "Изучает")`,
+  },
+  { source: 'sankey-beta\nSun,Plants,100\nPlants,Animals,60\nPlants,Soil,40\nAnimals,Predators,20' },
+  { source: 'packet-beta\n0-15: "Порт источника"\n16-31: "Порт назначения"\n32-63: "Номер"' },
+  { source: 'kanban\n  План\n    [Прочитать главу]\n  В работе\n    [Решить задачи]\n  Готово\n    [Конспект]' },
+  { source: 'block-beta\n  columns 3\n  a["Вход"] b["Слой"] c["Выход"]\n  a --> b\n  b --> c' },
+  {
+    source: `architecture-beta
+  group local(server)[Local]
+  service db(database)[Store] in local
+  service app(server)[App] in local
+  app:R -- L:db`,
+  },
+  {
+    source:
+      'radar-beta\n  title Навыки\n  axis a["Чтение"], b["Письмо"], c["Речь"], d["Слух"]\n  curve x["Сейчас"]{60, 40, 50, 70}\n  max 100',
+  },
+  { source: 'treemap-beta\n"Курс"\n  "Механика": 40\n  "Оптика": 25\n  "Кванты": 35' },
+  {
+    source:
+      'requirementDiagram\n  requirement r1 {\n    id: 1\n    text: Answer in a second\n    risk: high\n    verifymethod: test\n  }\n  element app {\n    type: module\n  }\n  app - satisfies -> r1',
+  },
+  { source: 'flowchart LR\n  A[Начало] --> B[Результат]', theme: 'neutral' },
+  { source: 'flowchart LR\n  A[Тёмная тема] --> B{Выбор} --> C', theme: 'dark' },
+]

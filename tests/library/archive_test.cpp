@@ -1,0 +1,120 @@
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "deck_archive/sample_archive.h"
+#include "library/archive.h"
+#include "library/editor.h"
+
+namespace {
+
+using deck_archive::contents::Archive;
+using test::Editor;
+using test::must;
+
+Archive exported(Editor& editor, const std::string& deck_id) {
+    const auto file = editor.library.write_archive(editor.connection(), editor.who.user_id, editor.who.workspace_id,
+                                                   deck_id, editor.now, deck_archive::container::File(std::tmpfile()));
+    if (!file) throw std::runtime_error(std::string(file.error().presentation().message));
+    return Archive::read(deck_archive::read_back(*file)).value();
+}
+
+Json imported(Editor& editor, const Archive& archive) {
+    return must(editor.library.import_archive(editor.connection(), editor.context(), archive));
+}
+
+TEST(DeckArchive, KeepsEverythingThroughImportAndExport) {
+    const Archive original = Archive::read(*deck_archive::written(deck_archive::sample_archive())).value();
+    Editor editor;
+    const Json answer = imported(editor, original);
+    EXPECT_EQ(answer["cards"], Json(2));
+    EXPECT_EQ(answer["warnings"], Json::array());
+    const std::string deck_id(answer["deckId"].text());
+    // The deck, two cards, their links and two routes.
+    EXPECT_EQ(editor.integer("SELECT count(*) FROM local_outbox"), 7);
+
+    const Archive again = exported(editor, deck_id);
+    EXPECT_EQ(again.deck["key"], Json("01J00000000000000000000000"));
+    EXPECT_EQ(again.deck["versionLabel"], original.deck["versionLabel"]);
+    EXPECT_EQ(again.publication, original.publication);
+    ASSERT_EQ(again.cards.size(), 2u);
+    for (std::size_t i = 0; i < 2; ++i) {
+        EXPECT_EQ(again.cards[i].key, original.cards[i].key);
+        EXPECT_EQ(again.cards[i].quality_status, original.cards[i].quality_status);
+        EXPECT_EQ(again.cards[i].payload["document"], original.cards[i].payload["document"]);
+        EXPECT_EQ(again.cards[i].payload["links"], original.cards[i].payload["links"]);
+        EXPECT_EQ(again.cards[i].payload["recallItems"], original.cards[i].payload["recallItems"]);
+        EXPECT_EQ(again.assets[i].key, original.assets[i].key);
+        EXPECT_EQ(again.assets[i].bytes, original.assets[i].bytes);
+    }
+    ASSERT_EQ(again.routes.size(), 2u);
+    for (const Json& route : again.routes) {
+        const Json& source = original.routes[route["key"].text() == "default" ? 0 : 1];
+        EXPECT_EQ(route["title"], source["title"]);
+        EXPECT_EQ(route["cards"], source.contains("cards") ? source["cards"] : Json::array());
+    }
+
+    // A second round changes nothing at all.
+    Editor other;
+    const Archive third = exported(other, std::string(imported(other, again)["deckId"].text()));
+    EXPECT_EQ(third.fingerprint, again.fingerprint);
+
+    const std::int64_t revision = editor.revision();
+    EXPECT_EQ(imported(editor, original).dump(),
+              R"({"duplicate":{"deck_id":")" + deck_id + R"(","title":"Колода","version_label":"1.0"}})");
+    EXPECT_EQ(editor.revision(), revision);
+}
+
+TEST(DeckArchive, ExportsAfterACardOfARouteWasDeleted) {
+    Editor editor;
+    const Archive original = Archive::read(*deck_archive::written(deck_archive::sample_archive())).value();
+    const std::string deck_id(imported(editor, original)["deckId"].text());
+    const std::string card = editor.text("SELECT id FROM local_cards WHERE card_key='second'");
+    EXPECT_TRUE(editor.edit(Editor::removal("card", card)).is_null());
+    const Archive archive = exported(editor, deck_id);
+    ASSERT_EQ(archive.cards.size(), 1u);
+    EXPECT_EQ(archive.cards[0].payload["links"], Json::array());
+    for (const Json& route : archive.routes) EXPECT_FALSE(route.dump().contains("second"));
+}
+
+TEST(DeckArchive, LeavesNothingOfAFailedImport) {
+    Editor editor;
+    Archive archive = Archive::read(*deck_archive::written(deck_archive::sample_archive())).value();
+    archive.cards[1].payload.set("title", "");  // refused after the deck and a card with an image were made
+    const auto answer = editor.library.import_archive(editor.connection(), editor.context(), archive);
+    EXPECT_EQ(answer.error().presentation().message, "Введите название длиной до 255 символов.");
+    EXPECT_EQ(editor.integer("SELECT (SELECT count(*) FROM local_decks)+(SELECT count(*) FROM local_outbox)"
+                             "+(SELECT count(*) FROM local_assets)"),
+              0);
+    EXPECT_EQ(editor.revision(), 0);
+}
+
+TEST(DeckArchive, ReplacesTheBuiltInDeckInPlace) {
+    Editor editor;
+    const Archive archive = Archive::read(*deck_archive::written(deck_archive::sample_archive())).value();
+    const auto install = [&](const std::string& digest) {
+        must(editor.library.import_archive_with_source(editor.connection(), editor.context(), archive, digest));
+        return editor.text("SELECT group_concat(id) FROM (SELECT id FROM local_cards ORDER BY id)");
+    };
+    const std::string cards = install("one");
+    EXPECT_EQ(editor.integer("SELECT count(*) FROM local_outbox"), 0);
+    editor.edit(Editor::selection(test::id("S01"), "create", {cards.substr(27), cards.substr(0, 26)}));
+    EXPECT_EQ(install("two"), cards);
+    EXPECT_EQ(editor.text("SELECT installer_digest FROM local_decks WHERE id=?", library::INSTALLER_DECK_ID), "two");
+    EXPECT_EQ(editor.text("SELECT group_concat(card_id) FROM (SELECT card_id FROM local_card_refs ORDER BY position)"),
+              cards.substr(27) + "," + cards.substr(0, 26));
+    EXPECT_EQ(editor.integer("SELECT count(*) FROM local_assets"), 2);
+    EXPECT_EQ(editor.edit(Editor::removal("deck", library::INSTALLER_DECK_ID)),
+              Json("Нет разрешения на это действие с локальными материалами."));
+}
+
+TEST(DeckArchive, NamesWhatItCreates) {
+    EXPECT_TRUE(library::archive::id_at(0).starts_with("0000000000"));
+    EXPECT_TRUE(library::valid_id(library::archive::id_at(1'750'000'000)));
+    EXPECT_TRUE(library::archive::id_at(1'750'000'000).starts_with("01JXT21Q00"));
+    // Fixed for ever: thumbnails and learning hang on it.
+    EXPECT_EQ(library::archive::installer_id("card", "a"), "46H4EWMA3CZJG0Y22QTJQHSWZR");
+}
+
+}  // namespace
