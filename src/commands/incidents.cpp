@@ -4,7 +4,7 @@
 namespace commands {
 
 Answer incident_origin(const Caller& caller, const Arguments&) {
-    return incident::origin(caller.desktop.schema_version).json();
+    return incident::origin(caller.desktop.known_schema()).json();
 }
 
 }  // namespace commands

@@ -1,7 +1,9 @@
 // Commands that work on the material of this device. They fail with an error object.
 #include "commands/handlers.h"
 #include "files/user_files.h"
-#include "session/error.h"
+#include "commands/wrappers.h"
+#include "incident/operation.h"
+#include "library/identifier.h"
 
 namespace commands {
 
@@ -9,8 +11,32 @@ namespace {
 
 constexpr auto drop_lifetime = std::chrono::seconds(30);
 
-std::unexpected<Json> failed(const session::SessionError& error) {
-    return std::unexpected(session::UiError::from(error).json());
+// The stage that a fault in this command is reported with.
+incident::Operation stage(const library::Command& command) {
+    using Command = library::Command;
+    if (std::holds_alternative<Command::Sync>(command.request) ||
+        std::holds_alternative<Command::Downloads>(command.request))
+        return {"sync", "apply"};
+    if (const auto* edit = std::get_if<Command::Mutate>(&command.request)) {
+        const auto action = edit->change["action"].text();
+        if (edit->change["kind"].text() == "card" && (action == "create" || action == "update"))
+            return {"card_save", "apply"};
+    }
+    return {"library_load", "read_local"};
+}
+
+// Whether open card windows, or the main window beside them, must look at their data anew.
+bool changes_cards(const library::Command& command) {
+    using Command = library::Command;
+    if (const auto* sync = std::get_if<Command::Sync>(&command.request)) return sync->request["type"].text() == "resolve";
+    return std::holds_alternative<Command::Mutate>(command.request);
+}
+
+void tell_other_windows(Desktop& desktop, const std::string& sender) {
+    window_shell::Shell::post([&desktop, sender] {
+        for (const auto& window : desktop.shell->windows())
+            if (window->label() != sender) window->emit("desktop-card-window-change", nullptr);
+    });
 }
 
 std::string base64(std::string_view bytes) {
@@ -21,6 +47,60 @@ std::string base64(std::string_view bytes) {
 }
 
 }  // namespace
+
+Answer local_library(const Caller& caller, const Arguments& arguments) {
+    TRY_LET(const auto identity, arguments.read<session::LibraryContext>("identity"));
+    TRY_LET(auto command, arguments.read<library::Command>("command"));
+    Desktop& desktop = caller.desktop;
+    const auto diagnostic = command.diagnostic();
+    const auto [operation, phase] = stage(command);
+    const bool shared = changes_cards(command);
+
+    auto answer = incident::operation(operation, phase, [&] {
+        return local_command(desktop,
+                             [&](auto& local) { return local.profile_library(identity, std::move(command)); });
+    });
+    if (!answer) {
+        const auto error = session::UiError::from(answer.error());
+        if (diagnostic)
+            desktop.diagnostics.record(diagnostic->label, diagnostic->details,
+                                       Json{{"code", diagnostics::code(error.code).value_or("unknown_error")}});
+        return std::unexpected(error.json());
+    }
+    if (diagnostic && diagnostic->record_success)
+        desktop.diagnostics.record(diagnostic->label, diagnostic->details,
+                                   Json{{"applied", answer->boolean()}, {"status", "ok"}});
+    if (shared) tell_other_windows(desktop, caller.window);
+    return std::move(*answer);
+}
+
+Answer open_sync_card_window(const Caller& caller, const Arguments& arguments) {
+    TRY_LET(const auto identity, arguments.read<session::LibraryContext>("identity"));
+    TRY_LET(const auto selected, arguments.read<Json>("identity"));
+    TRY_LET(const auto card, arguments.read<std::string>("card"));
+    TRY_LET(const auto program, arguments.read<std::optional<std::string>>("program"));
+    const auto problem = [](const char* message) {
+        return std::unexpected(Json{{"code", "local_storage"}, {"message", message}});
+    };
+    if (!library::valid_id(card) || (program && !library::valid_id(*program)))
+        return problem("Не удалось открыть окно карточки.");
+
+    Desktop& desktop = caller.desktop;
+    const auto stored = local_command(desktop, [&](auto& local) {
+        return local.profile_library(identity, {library::Command::Card{card}});
+    });
+    if (!stored) return problem("Не удалось открыть локальную карточку.");
+    const std::string_view title = (*stored)["summary"]["title"].text();
+    const std::string heading = title.empty() ? "Карточка" : std::string(title) + " — Сорвела";
+    const Json selection{{"identity", selected}, {"card", card}, {"program", program}};
+
+    const bool opened = Desktop::on_main<bool>([&](std::function<void(bool)> done) {
+        if (!desktop.closing) desktop.open_card_window(card, heading, selection);
+        done(!desktop.closing);
+    });
+    if (!opened) return problem("Не удалось открыть окно карточки.");
+    return nullptr;
+}
 
 Answer read_image_drop(const Caller& caller, const Arguments& arguments) {
     TRY_LET(const auto id, arguments.read<std::string>("id"));

@@ -1,6 +1,8 @@
 // The application's own commands: closing, launches, updates, the web site and printing. They fail with a plain text.
 #include "browser/browser.h"
 #include "commands/handlers.h"
+#include "commands/wrappers.h"
+#include "recovery/recovery.h"
 
 namespace commands {
 
@@ -21,7 +23,11 @@ Answer finish_close(const Caller& caller, const Arguments& arguments) {
 
 Answer take_intents(const Caller& caller, const Arguments&) { return caller.desktop.intents.take(); }
 
-Answer desktop_started(const Caller&, const Arguments&) { return nullptr; }
+Answer desktop_started(const Caller& caller, const Arguments&) {
+    if (!recovery::mark_started(caller.desktop.data_directory))
+        return std::unexpected("Не удалось завершить запуск профиля.");
+    return nullptr;
+}
 
 Answer open_account_page(const Caller& caller, const Arguments& arguments) {
     browser::Page page;
@@ -36,12 +42,15 @@ Answer open_account_page(const Caller& caller, const Arguments& arguments) {
 }
 
 Answer print_document(const Caller& caller, const Arguments& arguments) {
+    TRY_LET(const auto identity, arguments.read<session::LibraryContext>("identity"));
     TRY_LET(const auto paper, arguments.read<std::string>("paper"));
     TRY_LET(const auto landscape, arguments.read<bool>("landscape"));
     if (paper != "a4" && paper != "letter") return std::unexpected("Неизвестный формат бумаги.");
     const desktop::PrintSetup setup{paper == "a4" ? desktop::PrintSetup::A4 : desktop::PrintSetup::Letter, landscape};
 
     Desktop& desktop = caller.desktop;
+    if (const auto open = local_command(desktop, [&](auto& local) { return local.check(identity); }); !open)
+        return std::unexpected(session::UiError::from(open.error()).message);
     const auto printed = Desktop::on_main<desktop::Printed>([&](std::function<void(desktop::Printed)> done) {
         const auto* window = desktop.shell->find(caller.window);
         if (!window) return done(desktop::Printed::Cancelled);

@@ -16,6 +16,7 @@
 #include "diagnostics/diagnostics.h"
 #include "instance/launch.h"
 #include "library/error.h"
+#include "session/session.h"
 #include "update/installed.h"
 #include "window_close/window_close.h"
 #include "window_shell/shell.h"
@@ -32,7 +33,14 @@ public:
     const desktop::Surroundings surroundings;
     diagnostics::Diagnostics diagnostics;
     instance::Intents intents;
-    std::optional<std::uint64_t> schema_version;  // of the opened profile
+    // The profile, open before the first window. Online operations hold `account` for their whole run; `local` is held
+    // for short steps only, never during a request.
+    std::unique_ptr<Guarded<session::Session>> account;
+    Guarded<session::LocalSession>* local = nullptr;
+    std::atomic<std::uint64_t> schema_version = 0;  // 0: not known
+    std::optional<std::uint64_t> known_schema() const {
+        return schema_version ? std::optional(schema_version.load()) : std::nullopt;
+    }
     std::unique_ptr<window_shell::Shell> shell;
 
     // Closing. `closing` refuses new commands; `operations` tells when the running ones have ended.

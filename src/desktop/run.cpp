@@ -11,6 +11,7 @@
 #include "commands/commands.h"
 #include "config/context.h"
 #include "desktop/desktop.h"
+#include "desktop/opening.h"
 #include "incident/operation.h"
 #include "incident/origin.h"
 #include "instance/instance.h"
@@ -66,7 +67,7 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
     if (!gtk_init_check(nullptr, nullptr)) return Problem("Нет доступа к экрану.");
     incident::OPERATION = incident::Operation{"app_start", "prepare"};
     incident::origin(std::nullopt);
-
+    if (const auto ended = open_profile(desktop, launch.kind == instance::Launch::Recovery)) return *ended;
     desktop.diagnostics.record("desktop_start", Json{{"version", config::version}}, Json{{"status", "ok"}});
 
     desktop.shell = std::make_unique<window_shell::Shell>(window_shell::ShellSettings{

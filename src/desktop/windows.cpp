@@ -35,7 +35,7 @@ window_shell::WindowSettings Desktop::window_settings(std::string label, std::st
         .height = config::window_height,
         .min_width = config::window_min_width,
         .min_height = config::window_min_height,
-        .start_scripts = {incident::origin_script(schema_version)},
+        .start_scripts = {incident::origin_script(known_schema())},
         .close_requested = [this, label] { request_close(label); },
         .page_terminated = {},
         .files_dropped =
@@ -75,13 +75,13 @@ void Desktop::page_terminated(WebKitWebProcessTerminationReason reason) {
     if (closing || handling_termination_.exchange(true)) return;
     diagnostics.record("webview_terminated", Json::object(), Json{{"reason", termination_name(reason)}});
     Shell::post([this] {
-        surroundings.ask(
-            shell->find("main")->widget(),
-            {"Сорвела", "Окно Сорвелы завершилось с ошибкой.", "", "Закрыть Сорвелу", "Продолжить"}, [this](bool go_on) {
-                if (!go_on) return leave();
-                handling_termination_ = false;
-                if (Window* main = shell->find("main")) main->reload();
-            });
+        const auto choice = surroundings.present_incident({.kind = "webview_terminated",
+                                                           .code = "",
+                                                           .message = "Окно Сорвелы завершилось с ошибкой.",
+                                                           .go_on = true});
+        if (choice != desktop::IncidentChoice::Continue) return leave();
+        handling_termination_ = false;
+        if (Window* main = shell->find("main")) main->reload();
     });
 }
 
