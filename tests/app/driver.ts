@@ -339,9 +339,9 @@ export class App {
   }
 
   /** Starts the application a second time beside this one; answers its exit status and standard error. */
-  second(args: string[] = []) {
+  second(args: string[] = [], env: Record<string, string> = {}) {
     return new Promise<{ status: number | null; stderr: string }>(done => {
-      const child = spawn(this.binary, args, { env: this.env, stdio: ['ignore', 'ignore', 'pipe'] })
+      const child = spawn(this.binary, args, { env: { ...this.env, ...env }, stdio: ['ignore', 'ignore', 'pipe'] })
       let stderr = ''
       child.stderr.on('data', chunk => (stderr += chunk))
       child.once('exit', status => done({ status, stderr }))

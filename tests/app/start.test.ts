@@ -1,13 +1,64 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { App } from './driver'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { App, type AppOptions } from './driver'
 
-let app: App
-beforeAll(async () => {
-  app = await App.start()
+let app: App | undefined
+const start = async (options?: AppOptions) => (app = await App.start(options))
+afterEach(async () => {
+  await app?.close()
+  app = undefined
 })
-afterAll(() => app.close())
 
-test('the page finds its command channel and a secure origin', async () => {
-  expect(await app.eval(() => [isSecureContext, (window as never as { sorvela: { label: string } }).sorvela.label])).toEqual([true, 'main'])
-  expect(await app.invoke('take_intents')).toEqual([])
+interface Status {
+  installation_id: string
+  context_id: string
+}
+const identity = async (app: App) => {
+  const { installation_id, context_id } = await app.invoke<Status>('session_status')
+  return { installation_id, context_id }
+}
+
+test('a deck made by the interface is there after a power cut', async () => {
+  await start()
+  const change = { kind: 'deck', action: 'create', id: '01JGZ6W2K3M4N5P6Q7R8S9T0VA', title: 'Испанский' }
+  const command = { type: 'mutate', operation: crypto.randomUUID(), change }
+  await app!.invoke('local_library', { identity: await identity(app!), command })
+  await app!.restart()
+  const library = await app!.invoke('local_library', { identity: await identity(app!), command: { type: 'snapshot' } })
+  expect(JSON.stringify(library)).toContain('Испанский')
+})
+
+test('a later start hands its argument to the running one and ends', async () => {
+  await start({ args: ['sorvela://open/library'] })
+  // The page took the first one; from now on the test takes them in its place.
+  await app!.eval(() => {
+    const shell = (window as never as { sorvela: { listen(event: string, handler: () => void): void } }).sorvela
+    shell.listen('desktop-intent', () => document.documentElement.setAttribute('data-intent', ''))
+  })
+  const starts = await Promise.all([app!.second(['sorvela://open/account-return']), app!.second(), app!.second(['колода.sorvela'])])
+  expect(starts).toEqual(Array(3).fill({ status: 0, stderr: '' }))
+  await app!.until(() => document.documentElement.hasAttribute('data-intent'))
+})
+
+test.each([
+  [['a.sorvela', 'b.sorvela'], 'только один аргумент'],
+  [['--unknown'], 'Неизвестный аргумент'],
+])('refuses the arguments %j', async (args, reason) => {
+  await start()
+  // Without a display there is no dialog that waits for its button.
+  const { status, stderr } = await app!.second(args, { DISPLAY: '' })
+  expect(status).toBe(1)
+  expect(stderr).toContain(reason)
+})
+
+test('an unusable data directory ends the start with a clear text', async () => {
+  await start()
+  const data = join(app!.data, 'other')
+  mkdirSync(data)
+  writeFileSync(join(data, 'ru.sorvela.desktop'), '')
+  const { status, stderr } = await app!.second([], { XDG_DATA_HOME: data, DISPLAY: '' })
+  expect(status).toBe(1)
+  expect(stderr).toContain('Не удалось запустить Сорвелу. Каталог данных')
+  expect(readFileSync(join(data, 'ru.sorvela.desktop'), 'utf8')).toBe('')
 })

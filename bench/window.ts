@@ -1,0 +1,25 @@
+import { execFile } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { Desk } from '../tests/app/driver'
+
+/** Runs `work` with a function that shows a window on a display of its own and tells how long that took. */
+export async function withWindows<T>(
+  work: (run: (kind: 'bare' | 'application', script?: string) => Promise<{ ms: number; answer: string }>) => Promise<T>,
+) {
+  const desk = await Desk.open()
+  const data = mkdtempSync(join(tmpdir(), 'sorvela-bench-'))
+  try {
+    return await work(async (kind, script = '') => {
+      const env = { ...process.env, ...desk.env, XDG_DATA_HOME: data, BENCH_SCRIPT: script }
+      const begun = performance.now()
+      const { stdout } = await promisify(execFile)('build/bench_page', [kind], { env, timeout: 60_000 })
+      return { ms: performance.now() - begun, answer: stdout.trim() }
+    })
+  } finally {
+    desk.close()
+    rmSync(data, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 })
+  }
+}
