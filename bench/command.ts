@@ -3,7 +3,7 @@ import { withWindows } from './window'
 
 /** A command's way to a worker and back, against a bare script message with a reply. */
 export default async (): Promise<Figure[]> =>
-  withWindows(async run => {
+  withWindows(async (run) => {
     const { answer } = await run(
       'application',
       `const times = { bare: [], command: [] }
@@ -20,5 +20,12 @@ export default async (): Promise<Figure[]> =>
        return median(times.command) + ' ' + median(times.bare)`,
     )
     const [command, bare] = answer.split(' ').map(Number) as [number, number]
-    return [{ name: 'command', value: command / bare, aim: 1.3, note: `${command.toFixed(3)} ms against ${bare.toFixed(3)} ms` }]
+    return [
+      {
+        name: 'command',
+        value: command / bare,
+        aim: 1.3,
+        note: `${command.toFixed(3)} ms against ${bare.toFixed(3)} ms`,
+      },
+    ]
   })

@@ -8,7 +8,7 @@ import { runnerImport } from 'vite'
 const folder = import.meta.dirname
 const wanted = process.argv[2]
 const parts = new Set(['figures.ts', 'window.ts', 'page.cpp'])
-const names = readdirSync(folder).filter(name => /\.(ts|cpp)$/.test(name) && !parts.has(name))
+const names = readdirSync(folder).filter((name) => /\.(ts|cpp)$/.test(name) && !parts.has(name))
 
 for (const file of names) {
   const name = basename(file).replace(/\.\w+$/, '')
@@ -21,10 +21,14 @@ for (const file of names) {
     const program = join('build', `bench_${name}`)
     if (!existsSync(program)) throw new Error(`${program} is not built`)
     const lines = execFileSync(program, { encoding: 'utf8' }).trim().split('\n')
-    figures = lines.map(line => line.split('\t')).map(([name, value, aim, note]) => ({ name, value: +value, aim: +aim, note }))
+    figures = lines
+      .map((line) => line.split('\t'))
+      .map(([name, value, aim, note]) => ({ name, value: +value, aim: +aim, note }))
   }
   for (const { name, value, aim, note } of figures) {
     const verdict = value <= aim ? 'ok' : 'short'
-    console.log(`${name.padEnd(24)} ${value.toFixed(2).padStart(8)}  aim ${String(aim).padEnd(6)} ${verdict.padEnd(6)} ${note ?? ''}`)
+    console.log(
+      `${name.padEnd(24)} ${value.toFixed(2).padStart(8)}  aim ${String(aim).padEnd(6)} ${verdict.padEnd(6)} ${note ?? ''}`,
+    )
   }
 }

@@ -3,7 +3,7 @@ import { withWindows } from './window'
 
 /** From the start of the process to the painted library, against a bare web view with one line of text. */
 export default async (): Promise<Figure[]> =>
-  withWindows(async run => {
+  withWindows(async (run) => {
     const times = { bare: [] as number[], application: [] as number[] }
     for (let round = 0; round < 10; ++round) {
       for (const kind of ['bare', 'application'] as const) {
@@ -12,5 +12,12 @@ export default async (): Promise<Figure[]> =>
       }
     }
     const [bare, application] = [median(times.bare), median(times.application)]
-    return [{ name: 'start', value: application / bare, aim: 1.5, note: `${application.toFixed()} ms against ${bare.toFixed()} ms` }]
+    return [
+      {
+        name: 'start',
+        value: application / bare,
+        aim: 1.5,
+        note: `${application.toFixed()} ms against ${bare.toFixed()} ms`,
+      },
+    ]
   })

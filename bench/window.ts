@@ -20,6 +20,6 @@ export async function withWindows<T>(
     })
   } finally {
     desk.close()
-    rmSync(data, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 })
+    rmSync(data, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
   }
 }

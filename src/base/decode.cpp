@@ -54,16 +54,16 @@ Result<void> read(const Json& value, bool& out) {
 }
 
 Result<void> read(const Json& value, std::int64_t& out) {
-    return read_integer(value, out, "a signed 64-bit integer");
+    return read_integer(value, out, "i64");
 }
 Result<void> read(const Json& value, std::uint64_t& out) {
-    return read_integer(value, out, "an unsigned 64-bit integer");
+    return read_integer(value, out, "u64");
 }
 Result<void> read(const Json& value, std::uint32_t& out) {
-    return read_integer(value, out, "an unsigned 32-bit integer");
+    return read_integer(value, out, "u32");
 }
 Result<void> read(const Json& value, std::uint8_t& out) {
-    return read_integer(value, out, "an unsigned 8-bit integer");
+    return read_integer(value, out, "u8");
 }
 
 Result<void> read(const Json& value, Json& out) {

@@ -7,9 +7,9 @@ import { resolve } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { runnerImport } from 'vite'
 
-const steps = process.argv.slice(2).find(name => name.endsWith('.ts'))
-const screen = process.argv.slice(2).find(name => name.endsWith('.png'))
-const load = async path => (await runnerImport(resolve(path), { configFile: false, logLevel: 'error' })).module
+const steps = process.argv.slice(2).find((name) => name.endsWith('.ts'))
+const screen = process.argv.slice(2).find((name) => name.endsWith('.png'))
+const load = async (path) => (await runnerImport(resolve(path), { configFile: false, logLevel: 'error' })).module
 
 process.env.SORVELA_VERBOSE ??= '1' // the page's console appears here
 const { App } = await load(new URL('driver.ts', import.meta.url).pathname)

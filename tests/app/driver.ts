@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 
 const element = 'element-6066-11e4-a52e-4f735466cecf'
-const sleep = (ms: number) => new Promise(done => setTimeout(done, ms))
+const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 /** Special keys for `keys()`: app.keys(Key.Control + 'a') holds Control until the end of the call. */
 export const Key = {
@@ -42,17 +42,17 @@ export interface AppOptions {
 function firstLine(child: ChildProcess, what: string) {
   return new Promise<string>((done, failed) => {
     let text = ''
-    child.stdout!.on('data', chunk => {
+    child.stdout!.on('data', (chunk) => {
       text += chunk
       if (text.includes('\n')) done(text.slice(0, text.indexOf('\n')).trim())
     })
-    child.once('exit', code => failed(new Error(`${what} ended with ${code}`)))
+    child.once('exit', (code) => failed(new Error(`${what} ended with ${code}`)))
     child.once('error', failed)
   })
 }
 
 const freePort = () =>
-  new Promise<number>(done => {
+  new Promise<number>((done) => {
     const server = createServer().listen(0, '127.0.0.1', () => {
       const { port } = server.address() as { port: number }
       server.close(() => done(port))
@@ -211,7 +211,7 @@ export class App {
    * element, button or field with exactly this text, label or placeholder.
    */
   async find(target: string): Promise<{ id: string }> {
-    const found = await this.until(wanted => {
+    const found = await this.until((wanted) => {
       const visible = (node: Element) => {
         const box = node.getBoundingClientRect()
         return box.width > 0 && box.height > 0 && getComputedStyle(node).visibility !== 'hidden'
@@ -220,7 +220,12 @@ export class App {
       if (!wanted.startsWith('text=')) return all(wanted)[0]
       const text = wanted.slice(5)
       const named = (node: Element) =>
-        [node.textContent?.trim(), node.getAttribute('aria-label'), node.getAttribute('placeholder'), node.getAttribute('title')].includes(text)
+        [
+          node.textContent?.trim(),
+          node.getAttribute('aria-label'),
+          node.getAttribute('placeholder'),
+          node.getAttribute('title'),
+        ].includes(text)
       return all('button, a, [role], input, textarea, label').find(named) ?? all('body *').filter(named).at(-1)
     }, target)
     return { id: (found as unknown as Record<string, string>)[element]! }
@@ -234,7 +239,10 @@ export class App {
   /** Clicks with the given button at a point inside the target, as a hand with a mouse does. */
   async mouse(target: string, { button = 0, clicks = 1, dx = 0, dy = 0 } = {}) {
     const { id } = await this.find(target)
-    const press = [{ type: 'pointerDown', button }, { type: 'pointerUp', button }]
+    const press = [
+      { type: 'pointerDown', button },
+      { type: 'pointerUp', button },
+    ]
     const move = { type: 'pointerMove', duration: 0, x: dx, y: dy, origin: { [element]: id } }
     const actions = [move, ...Array.from({ length: clicks }, () => press).flat()]
     const pointer = { type: 'pointer', id: 'mouse', parameters: { pointerType: 'mouse' }, actions }
@@ -250,17 +258,22 @@ export class App {
   /** Presses keys wherever the focus is. */
   async keys(text: string) {
     const held: string[] = []
-    const actions = [...text].flatMap(value => {
+    const actions = [...text].flatMap((value) => {
       const modifier = [Key.Shift, Key.Control, Key.Alt].includes(value)
       if (modifier) held.push(value)
-      return modifier ? [{ type: 'keyDown', value }] : [{ type: 'keyDown', value }, { type: 'keyUp', value }]
+      return modifier
+        ? [{ type: 'keyDown', value }]
+        : [
+            { type: 'keyDown', value },
+            { type: 'keyUp', value },
+          ]
     })
-    actions.push(...held.reverse().map(value => ({ type: 'keyUp', value })))
+    actions.push(...held.reverse().map((value) => ({ type: 'keyUp', value })))
     await this.call('POST', '/actions', { actions: [{ type: 'key', id: 'keyboard', actions }] })
   }
 
   text(target = 'body'): Promise<string> {
-    return this.eval(selector => (document.querySelector(selector) as HTMLElement | null)?.innerText ?? '', target)
+    return this.eval((selector) => (document.querySelector(selector) as HTMLElement | null)?.innerText ?? '', target)
   }
 
   async screenshot(path: string) {
@@ -288,12 +301,17 @@ export class App {
     renameSync(join(this.answers, 'coming'), join(this.answers, 'answer'))
   }
 
+  /** Waits until the last answer was taken. */
+  async answered() {
+    while (existsSync(join(this.answers, 'answer'))) await sleep(10)
+  }
+
   /** Waits until so many dialogs and web pages were asked for, and answers them in order. */
   async asked(count = 1): Promise<Record<string, unknown>[]> {
     const file = join(this.answers, 'asked')
     for (let i = 0; ; ++i) {
       const lines = existsSync(file) ? readFileSync(file, 'utf8').split('\n').filter(Boolean) : []
-      if (lines.length >= count) return lines.map(line => JSON.parse(line))
+      if (lines.length >= count) return lines.map((line) => JSON.parse(line))
       if (i === 500) throw new Error(`${lines.length} of ${count} dialogs: ${lines}`)
       await sleep(30)
     }
@@ -340,11 +358,11 @@ export class App {
 
   /** Starts the application a second time beside this one; answers its exit status and standard error. */
   second(args: string[] = [], env: Record<string, string> = {}) {
-    return new Promise<{ status: number | null; stderr: string }>(done => {
+    return new Promise<{ status: number | null; stderr: string }>((done) => {
       const child = spawn(this.binary, args, { env: { ...this.env, ...env }, stdio: ['ignore', 'ignore', 'pipe'] })
       let stderr = ''
-      child.stderr.on('data', chunk => (stderr += chunk))
-      child.once('exit', status => done({ status, stderr }))
+      child.stderr.on('data', (chunk) => (stderr += chunk))
+      child.once('exit', (status) => done({ status, stderr }))
     })
   }
 
@@ -357,7 +375,7 @@ export class App {
   async close() {
     await this.kill()
     this.desk.close()
-    if (this.temporary) rmSync(this.data, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 })
+    if (this.temporary) rmSync(this.data, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
   }
 }
 

@@ -21,7 +21,17 @@ const identity = async (app: App) => {
 
 test('a deck made by the interface is there after a power cut', async () => {
   await start()
-  const change = { kind: 'deck', action: 'create', id: '01JGZ6W2K3M4N5P6Q7R8S9T0VA', title: 'Испанский' }
+  const change = {
+    kind: 'deck',
+    action: 'create',
+    deckKind: 'deck',
+    id: '01JGZ6W2K3M4N5P6Q7R8S9T0VA',
+    lineId: '01JGZ6W2K3M4N5P6Q7R8S9T0VB',
+    title: 'Испанский',
+    description: null,
+    folderId: null,
+    cardIds: [],
+  }
   const command = { type: 'mutate', operation: crypto.randomUUID(), change }
   await app!.invoke('local_library', { identity: await identity(app!), command })
   await app!.restart()
@@ -36,7 +46,11 @@ test('a later start hands its argument to the running one and ends', async () =>
     const shell = (window as never as { sorvela: { listen(event: string, handler: () => void): void } }).sorvela
     shell.listen('desktop-intent', () => document.documentElement.setAttribute('data-intent', ''))
   })
-  const starts = await Promise.all([app!.second(['sorvela://open/account-return']), app!.second(), app!.second(['колода.sorvela'])])
+  const starts = await Promise.all([
+    app!.second(['sorvela://open/account-return']),
+    app!.second(),
+    app!.second(['колода.sorvela']),
+  ])
   expect(starts).toEqual(Array(3).fill({ status: 0, stderr: '' }))
   await app!.until(() => document.documentElement.hasAttribute('data-intent'))
 })
