@@ -64,9 +64,19 @@ public:
     [[nodiscard]] Result<Json> thumbnails(sql::Connection& connection, std::int64_t scope,
                                           std::uint64_t download_quota, const thumbnails::Command& command);
 
+    // Cards and decks that lack an image of their present state: edited ones, or those of a download root. `skip` names
+    // them as "card:ID" and "deck:ID".
+    [[nodiscard]] Result<std::vector<Json>> thumbnail_targets(sql::Connection& connection, std::int64_t scope,
+                                                              const std::optional<std::string>& root,
+                                                              const std::vector<std::string>& skip, std::size_t limit,
+                                                              bool exclude_notes) const;
     // The first target of a download root that still lacks its image.
     [[nodiscard]] Result<std::vector<Json>> pending_thumbnails(sql::Connection& connection, std::int64_t scope,
                                                                const std::string& root) const;
+
+    // DownloadQuota or NoSpace when so many more bytes of downloaded material do not fit.
+    [[nodiscard]] Result<void> check_download_capacity(sql::Connection& connection, std::int64_t scope,
+                                                       std::uint64_t need, std::uint64_t quota) const;
 
     // The images of a download root that are not on this device.
     [[nodiscard]] Result<std::vector<Json>> missing(sql::Connection& connection, std::int64_t scope,
@@ -90,6 +100,15 @@ private:
     [[nodiscard]] Result<Json> open_card(sql::Connection& connection, std::int64_t scope, const std::string& id) const;
     [[nodiscard]] Result<void> change_deck_tag(sql::Transaction& transaction, const Context& context,
                                                std::int64_t scope, const Json& change);
+
+    [[nodiscard]] Result<void> save_thumbnail(sql::Connection& connection, std::int64_t scope,
+                                              std::uint64_t download_quota, const thumbnails::Save& request);
+    [[nodiscard]] Result<Json> read_batch(sql::Connection& connection, std::int64_t scope,
+                                          const thumbnails::ReadBatch& request) const;
+    [[nodiscard]] Result<Json::Object> read_scope_batch(sql::Connection& connection, std::int64_t scope,
+                                                        const std::string& kind, const std::vector<std::string>& ids,
+                                                        const std::optional<std::string>& program,
+                                                        const std::optional<std::string>& deck) const;
 
     std::filesystem::path assets_;
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <variant>
@@ -7,6 +8,8 @@
 
 #include "base/decode.h"
 #include "base/json.h"
+#include "base/sqlite.h"
+#include "library/error.h"
 
 // The small images of cards and decks. The interface draws them; here they are checked, stored and read back.
 namespace library::thumbnails {
@@ -35,5 +38,10 @@ struct Command {
 
     static decode::Result<Command> decode(const Json& value);
 };
+
+// Whether a card of a download root may be drawn although the library does not show it (yet). Conflict when it is no
+// card of the root, or the root is not ready for images.
+[[nodiscard]] Result<bool> source_is_checking(sql::Connection& connection, std::int64_t scope,
+                                              const std::string& root, const std::string& card);
 
 }  // namespace library::thumbnails

@@ -1,12 +1,146 @@
+#include <filesystem>
+
+#include "base/base64.h"
+#include "library/assets.h"
+#include "library/card_projection.h"
 #include "library/library.h"
+#include "library/visibility.h"
+#include "session/store.h"
 
 namespace library {
 
-Result<Json> Library::thumbnails(sql::Connection&, std::int64_t, std::uint64_t, const thumbnails::Command&) {
-    return std::unexpected(LibraryError::Missing);
+namespace thumbnails {
+
+namespace {
+
+constexpr std::uint64_t max_side = 2048;
+constexpr std::size_t max_bytes = 1'048'576;
+constexpr std::size_t max_base64 = 1'398'104;  // exactly `max_bytes`, encoded
+
+// An image as the interface hands it in, checked.
+struct Image {
+    std::string mime_type;
+    std::string base64;
+    std::uint64_t width = 0, height = 0;
+    std::uint64_t byte_count = 0;
+    std::string hash;
+};
+
+Result<Image> read_image(const Json& value) {
+    const auto refused = std::unexpected(LibraryError::Storage);
+    Image image;
+    image.mime_type = value["mimeType"].text();
+    image.width = value["width"].unsigned_integer().value_or(0);
+    image.height = value["height"].unsigned_integer().value_or(0);
+    if (image.width == 0 || image.width > max_side || image.height == 0 || image.height > max_side) return refused;
+    image.base64 = value["base64"].text();
+    if (image.base64.size() > max_base64) return refused;
+    if (image.mime_type != "image/png" && image.mime_type != "image/jpeg" && image.mime_type != "image/webp")
+        return refused;
+    const auto bytes = base64::decode(image.base64);
+    if (!bytes || bytes->size() > max_bytes) return refused;
+    image.byte_count = bytes->size();
+    image.hash = session::store::fingerprint(*bytes);
+    const std::string* expected = value["bytesHash"].string();
+    if (expected && *expected != image.hash) return refused;
+    return image;
 }
 
-Result<std::vector<Json>> Library::pending_thumbnails(sql::Connection&, std::int64_t, const std::string&) const {
+}  // namespace
+
+Result<bool> source_is_checking(sql::Connection& connection, std::int64_t scope, const std::string& root,
+                                const std::string& card) {
+    TRY_LET(auto row,
+            connection.query("SELECT d.state,d.root_kind='program' FROM local_deck_downloads d"
+                             " JOIN local_download_members m USING(scope,deck_id)"
+                             " WHERE d.scope=? AND d.deck_id=? AND m.kind='card' AND m.entity_id=?"
+                             " AND d.state IN ('ready','checking')",
+                             scope, root, card));
+    TRY_LET(const bool found, row.step());
+    if (!found) return std::unexpected(LibraryError::Conflict);
+    TRY_LET(const std::string state, row.text(0));
+    TRY_LET(const std::int64_t program, row.integer(1));
+    return state == "checking" || program != 0;
+}
+
+}  // namespace thumbnails
+
+namespace {
+
+Result<bool> any_visibility(sql::Connection& connection, std::int64_t scope, const std::optional<std::string>& root,
+                            const std::string& card) {
+    if (!root) return false;
+    return thumbnails::source_is_checking(connection, scope, *root, card);
+}
+
+Result<bool> is_cover(sql::Connection& connection, std::int64_t scope, const std::string& deck,
+                      const std::string& card, bool hidden_too) {
+    TRY_LET(const auto found,
+            connection.first_integer(
+                "SELECT EXISTS(SELECT 1 FROM local_decks d WHERE d.scope=? AND d.id=? AND d.cover_card_id=?"
+                " AND (?4 OR (" DECK_VISIBLE " AND NOT EXISTS("
+                "SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.id))))",
+                scope, deck, card, hidden_too));
+    return found == 1;
+}
+
+}  // namespace
+
+Result<Json> Library::thumbnails(sql::Connection& connection, std::int64_t scope, std::uint64_t download_quota,
+                                 const thumbnails::Command& command) {
+    using namespace library::thumbnails;
+    if (const auto* batch = std::get_if<ReadBatch>(&command.request)) return read_batch(connection, scope, *batch);
+    if (const auto* pending = std::get_if<Pending>(&command.request)) {
+        TRY_LET(auto targets, thumbnail_targets(connection, scope, pending->root, pending->skip, 10, false));
+        return Json::array(std::move(targets));
+    }
+    if (const auto* source = std::get_if<Source>(&command.request)) {
+        TRY_LET(const bool hidden_too, any_visibility(connection, scope, source->root, source->card));
+        TRY_LET(Json card, card_projection(connection, scope, source->card, hidden_too));
+        return hydrate(std::move(card));
+    }
+    TRY(save_thumbnail(connection, scope, download_quota, std::get<Save>(command.request)));
+    return nullptr;
+}
+
+Result<void> Library::save_thumbnail(sql::Connection& connection, std::int64_t scope, std::uint64_t download_quota,
+                                     const thumbnails::Save& request) {
+    const std::string kind(request.target["kind"].text());
+    const std::string id(request.target["id"].text());
+    const std::string card(request.target["cardId"].text());
+    const auto revision = request.target["localRevision"].integer();
+    if (!revision) return std::unexpected(LibraryError::Conflict);
+
+    // The card can't change between the check of its revision and the row that records it.
+    TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
+    TRY_LET(const bool hidden_too, any_visibility(connection, scope, request.root, card));
+    if (kind == "deck") {
+        TRY_LET(const bool cover, is_cover(connection, scope, id, card, hidden_too));
+        if (!cover) return std::unexpected(LibraryError::Conflict);
+    } else if (kind != "card" || id != card) {
+        return std::unexpected(LibraryError::Conflict);
+    }
+    TRY_LET(const Json projection, card_projection(connection, scope, card, hidden_too));
+    if (projection["localRevision"].integer() != revision) return std::unexpected(LibraryError::Conflict);
+
+    TRY_LET(const thumbnails::Image image, thumbnails::read_image(request.image));
+    std::error_code error;
+    if (request.root && !std::filesystem::is_regular_file(assets_ / image.hash, error))
+        TRY(check_download_capacity(connection, scope, image.byte_count, download_quota));
+    TRY(assets::prepare(assets_, image.mime_type, image.base64));
+
+    TRY_LET(const auto previous, connection.first_text("SELECT bytes_hash FROM local_thumbnails"
+                                                       " WHERE scope=? AND kind=? AND entity_id=?",
+                                                       scope, kind, id));
+    TRY(connection.run("INSERT INTO local_thumbnails VALUES (?,?,?,?,?,?,?,?,?,?)"
+                       " ON CONFLICT(scope,kind,entity_id) DO UPDATE SET card_id=excluded.card_id,"
+                       "local_revision=excluded.local_revision,bytes_hash=excluded.bytes_hash,"
+                       "mime_type=excluded.mime_type,byte_count=excluded.byte_count,width=excluded.width,"
+                       "height=excluded.height",
+                       scope, kind, id, card, *revision, image.hash, image.mime_type, image.byte_count, image.width,
+                       image.height));
+    TRY(transaction.commit());
+    if (previous && *previous != image.hash) return assets::remove_unreferenced(connection, assets_, *previous);
     return {};
 }
 

@@ -1,0 +1,61 @@
+#include "library/downloads/capacity.h"
+
+#include <limits>
+#include <system_error>
+
+#include "library/library.h"
+
+namespace library {
+
+namespace {
+
+std::uint64_t saturating_sum(std::uint64_t left, std::uint64_t right) {
+    constexpr auto most = std::numeric_limits<std::uint64_t>::max();
+    return left > most - right ? most : left + right;
+}
+
+}  // namespace
+
+namespace downloads {
+
+Result<std::uint64_t> usage(sql::Connection& connection, const std::filesystem::path& images, std::int64_t scope) {
+    TRY_LET(auto hashes,
+            connection.query("SELECT bytes_hash FROM local_download_assets WHERE scope=?1"
+                             " UNION SELECT t.bytes_hash FROM local_thumbnails t WHERE t.scope=?1 AND EXISTS("
+                             "SELECT 1 FROM local_download_members m WHERE m.scope=t.scope"
+                             " AND m.kind=t.kind AND m.entity_id=t.entity_id)",
+                             scope));
+    std::uint64_t total = 0;
+    while (true) {
+        TRY_LET(const bool row, hashes.step());
+        if (!row) return total;
+        TRY_LET(const std::string hash, hashes.text(0));
+        std::error_code error;
+        const std::uintmax_t size = std::filesystem::file_size(images / hash, error);
+        if (!error) total = saturating_sum(total, size);
+    }
+}
+
+std::optional<std::uint64_t> available_bytes(const std::filesystem::path& directory) {
+    std::error_code error;
+    const auto space = std::filesystem::space(directory, error);
+    if (error) return std::nullopt;
+    return space.available;
+}
+
+Result<void> check_capacity(std::uint64_t usage, std::uint64_t need, std::uint64_t quota,
+                            std::optional<std::uint64_t> available) {
+    if (saturating_sum(usage, need) > quota) return std::unexpected(LibraryError::DownloadQuota);
+    if (available && need > *available) return std::unexpected(LibraryError::NoSpace);
+    return {};
+}
+
+}  // namespace downloads
+
+Result<void> Library::check_download_capacity(sql::Connection& connection, std::int64_t scope, std::uint64_t need,
+                                              std::uint64_t quota) const {
+    TRY_LET(const std::uint64_t used, downloads::usage(connection, assets_, scope));
+    return downloads::check_capacity(used, need, quota, downloads::available_bytes(assets_));
+}
+
+}  // namespace library

@@ -1,0 +1,102 @@
+#include "library/assets.h"
+#include "library/library.h"
+#include "library/visibility.h"
+
+namespace library {
+
+namespace {
+
+// Over `local_cards c`: made or changed here, and not yet at rest on the server.
+#define CARD_EDITED                                                                                                    \
+    "EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card' AND o.entity_id=c.id"          \
+    " AND o.action IN ('create','update') AND o.sync_retired=0)"
+
+#define CARD_OF_ROOT                                                                                                   \
+    "EXISTS(SELECT 1 FROM local_download_members m WHERE m.scope=c.scope AND m.deck_id=?2"                             \
+    " AND m.kind='card' AND m.entity_id=c.id)"
+
+#define DECK_ACCESSIBLE                                                                                                \
+    "NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.id)"
+
+// ?1 scope, ?2 download root, ?3 whether hidden material counts, ?4 what to skip, ?5 whether the root is a program,
+// ?6 whether an image of any revision will do and notes need none.
+constexpr const char* targets_sql =
+    "WITH targets AS ("
+    " SELECT c.*,'card' AS owner_kind,c.id AS owner_id FROM local_cards c"
+    " WHERE c.scope=?1 AND (CASE WHEN ?2 IS NULL THEN " CARD_EDITED " ELSE " CARD_OF_ROOT " END)"
+    " AND (?3 OR (" CARD_VISIBLE " AND " CARD_ACCESSIBLE "))"
+    " AND (NOT ?6 OR NOT EXISTS(SELECT 1 FROM local_download_members m WHERE m.scope=c.scope AND m.deck_id=?2"
+    " AND m.kind='card' AND m.entity_id=c.id AND json_extract(m.learning,'$.localProgramNote')=1))"
+    " UNION ALL"
+    " SELECT c.*,'deck' AS owner_kind,d.id AS owner_id FROM local_decks d"
+    " JOIN local_cards c ON c.scope=d.scope AND c.id=d.cover_card_id"
+    " WHERE c.scope=?1 AND (CASE WHEN ?2 IS NULL THEN " CARD_EDITED " AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE
+    " ELSE (d.id=?2 OR (?5 AND EXISTS(SELECT 1 FROM local_download_members m WHERE m.scope=d.scope AND m.deck_id=?2"
+    " AND m.kind='deck' AND m.entity_id=d.id AND json_extract(m.learning,'$.requiredCover')=1)))"
+    " AND " CARD_OF_ROOT " END) AND (?3 OR (" DECK_VISIBLE ")))"
+    " SELECT json_object('id',c.owner_id,'kind',c.owner_kind,'cardId',c.id,'localRevision',c.local_revision,"
+    "'editorRevision',c.canonical_editor_revision,'contentVersion',c.canonical_content_version,"
+    "'downloadRootId',CASE WHEN NOT ?5 THEN NULL WHEN c.owner_kind='deck' THEN c.owner_id"
+    " ELSE (SELECT json_extract(m.learning,'$.downloadRootId') FROM local_download_members m"
+    " WHERE m.scope=c.scope AND m.deck_id=?2 AND m.kind='card' AND m.entity_id=c.id) END,"
+    "'renderLocally',EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card'"
+    " AND o.entity_id=c.id AND o.sync_retired=0"
+    " AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied')),t.bytes_hash,t.byte_count"
+    " FROM targets c LEFT JOIN local_thumbnails t ON t.scope=c.scope AND t.kind=c.owner_kind"
+    " AND t.entity_id=c.owner_id AND t.card_id=c.id AND (?6 OR t.local_revision=c.local_revision)"
+    " WHERE (c.owner_kind || ':' || c.owner_id) NOT IN (SELECT value FROM json_each(?4))"
+    " ORDER BY c.owner_kind,c.owner_id";
+
+struct Root {
+    bool program = false;
+    bool ready = false;
+};
+
+Result<Root> find_root(sql::Connection& connection, std::int64_t scope, const std::string& id) {
+    TRY_LET(auto row, connection.query("SELECT state,root_kind='program' FROM local_deck_downloads"
+                                       " WHERE scope=? AND deck_id=?",
+                                       scope, id));
+    TRY_LET(const bool found, row.step());
+    if (!found) return std::unexpected(LibraryError::Conflict);
+    TRY_LET(const std::string state, row.text(0));
+    TRY_LET(const std::int64_t program, row.integer(1));
+    if (state != "checking" && state != "ready") return std::unexpected(LibraryError::Conflict);
+    return Root{.program = program != 0, .ready = state == "ready"};
+}
+
+}  // namespace
+
+Result<std::vector<Json>> Library::thumbnail_targets(sql::Connection& connection, std::int64_t scope,
+                                                     const std::optional<std::string>& root,
+                                                     const std::vector<std::string>& skip, std::size_t limit,
+                                                     bool exclude_notes) const {
+    bool any_visibility = false, program = false, any_revision = false;
+    if (root) {
+        TRY_LET(const Root found, find_root(connection, scope, *root));
+        any_visibility = found.program || !found.ready;
+        program = found.program;
+        any_revision = exclude_notes && found.program && found.ready;
+    }
+    const std::string skipped = Json::array({skip.begin(), skip.end()}).dump();
+    TRY_LET(auto rows,
+            connection.query(targets_sql, scope, root, any_visibility, skipped, program, any_revision));
+    std::vector<Json> targets;
+    while (targets.size() < limit) {
+        TRY_LET(const bool row, rows.step());
+        if (!row) break;
+        TRY_LET(const auto hash, rows.optional_text(1));
+        TRY_LET(const auto byte_count, rows.optional_integer(2));
+        if (hash && byte_count && assets::verified(assets_, *hash, static_cast<std::uint64_t>(*byte_count))) continue;
+        TRY_LET(const std::string text, rows.text(0));
+        TRY_LET(Json target, Json::parse(text));
+        targets.push_back(std::move(target));
+    }
+    return targets;
+}
+
+Result<std::vector<Json>> Library::pending_thumbnails(sql::Connection& connection, std::int64_t scope,
+                                                      const std::string& root) const {
+    return thumbnail_targets(connection, scope, root, {}, 1, true);
+}
+
+}  // namespace library
