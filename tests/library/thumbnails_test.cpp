@@ -12,6 +12,11 @@ using test::ulid;
 
 namespace {
 
+Json with(Json object, const char* key, Json value) {
+    object.set(key, std::move(value));
+    return object;
+}
+
 std::string png(std::size_t size = 12) {
     std::string bytes = "\x89PNG\r\n\x1a\n";
     bytes.resize(size, 'x');
@@ -42,7 +47,7 @@ struct Thumbnails : test::Shelf {
     library::Result<Json> ask(const Json& request) {
         return library.thumbnails(connection(), where, quota, must(library::thumbnails::Command::decode(request)));
     }
-    Json pending(Json request = Json::object()) { return must(ask(request.set("type", "pending"))); }
+    Json pending(Json request = Json::object()) { return must(ask(with(std::move(request), "type", "pending"))); }
     Json read(const char* kind, const Json& ids) {
         return must(ask(Json{{"type", "read_batch"}, {"kind", kind}, {"ids", ids}}));
     }
@@ -92,8 +97,7 @@ TEST(Thumbnails, AnEditedCardAndTheDeckItCoversWaitForTheirImages) {
     EXPECT_EQ(shelf.read("card", Json::array({ulid("A")}))[ulid("A")]["status"], "stale");
     EXPECT_EQ(kinds(shelf.pending()), "card deck A D");
     EXPECT_EQ(shelf.save(Thumbnails::target("A"), Thumbnails::image()).error(), LibraryError(LibraryError::Conflict));
-    Json changed = Thumbnails::target("A");
-    must(shelf.save(changed.set("localRevision", 2), Thumbnails::image(png(20))));
+    must(shelf.save(with(Thumbnails::target("A"), "localRevision", 2), Thumbnails::image(png(20))));
     EXPECT_EQ(shelf.files(), 2) << "the deck still shows the old image";
 
     // A lost file makes its card a target again; another cover takes the deck's image away.
@@ -107,28 +111,28 @@ TEST(Thumbnails, AnEditedCardAndTheDeckItCoversWaitForTheirImages) {
 
 TEST(Thumbnails, StoresOnlySoundImagesOfTheRightCard) {
     Thumbnails shelf;
-    const auto with = [](const char* key, Json value) { return Thumbnails::image().set(key, std::move(value)); };
+    const Json image = Thumbnails::image();
     const std::tuple<const char*, Json, Json, LibraryError::Kind> refused[] = {
-        {"no revision", Thumbnails::target("A").set("localRevision", nullptr), with("width", 1), LibraryError::Conflict},
-        {"another card", Thumbnails::target("A", "card", "B"), with("width", 1), LibraryError::Conflict},
-        {"not the cover", Thumbnails::target("B", "deck", "D"), with("width", 1), LibraryError::Conflict},
-        {"unknown kind", Thumbnails::target("A", "folder"), with("width", 1), LibraryError::Conflict},
-        {"unknown card", Thumbnails::target("X"), with("width", 1), LibraryError::Missing},
-        {"too wide", Thumbnails::target("A"), with("width", 2049), LibraryError::Storage},
-        {"no height", Thumbnails::target("A"), with("height", 0), LibraryError::Storage},
-        {"half a pixel", Thumbnails::target("A"), with("width", 12.5), LibraryError::Storage},
-        {"a moving image", Thumbnails::target("A"), with("mimeType", "image/gif"), LibraryError::Storage},
-        {"no base64", Thumbnails::target("A"), with("base64", "?"), LibraryError::Storage},
-        {"another hash", Thumbnails::target("A"), with("bytesHash", "0"), LibraryError::Storage},
+        {"no revision", with(Thumbnails::target("A"), "localRevision", nullptr), image, LibraryError::Conflict},
+        {"another card", Thumbnails::target("A", "card", "B"), image, LibraryError::Conflict},
+        {"not the cover", Thumbnails::target("B", "deck", "D"), image, LibraryError::Conflict},
+        {"unknown kind", Thumbnails::target("A", "folder"), image, LibraryError::Conflict},
+        {"unknown card", Thumbnails::target("X"), image, LibraryError::Missing},
+        {"too wide", Thumbnails::target("A"), with(image, "width", 2049), LibraryError::Storage},
+        {"no height", Thumbnails::target("A"), with(image, "height", 0), LibraryError::Storage},
+        {"half a pixel", Thumbnails::target("A"), with(image, "width", 12.5), LibraryError::Storage},
+        {"a moving image", Thumbnails::target("A"), with(image, "mimeType", "image/gif"), LibraryError::Storage},
+        {"no base64", Thumbnails::target("A"), with(image, "base64", "?"), LibraryError::Storage},
+        {"another hash", Thumbnails::target("A"), with(image, "bytesHash", "0"), LibraryError::Storage},
         {"too large", Thumbnails::target("A"), Thumbnails::image(png(1'048'577)), LibraryError::Storage},
     };
-    for (const auto& [name, target, image, kind] : refused) {
-        const auto saved = shelf.save(target, image);
+    for (const auto& [name, target, given, kind] : refused) {
+        const auto saved = shelf.save(target, given);
         ASSERT_FALSE(saved) << name;
         EXPECT_EQ(saved.error().kind(), kind) << name;
     }
     EXPECT_EQ(shelf.files(), 0);
-    must(shelf.save(Thumbnails::target("A"), Thumbnails::image(png(1'048'576)).set("width", 2048)));
+    must(shelf.save(Thumbnails::target("A"), with(Thumbnails::image(png(1'048'576)), "width", 2048)));
     EXPECT_EQ(shelf.files(), 1);
 
     EXPECT_FALSE(shelf.ask(json("{'type':'read_batch','kind':'Card','ids':[]}")));
@@ -166,7 +170,9 @@ TEST(Thumbnails, DownloadsShowTheirCardsBeforeTheLibraryDoes) {
 TEST(Thumbnails, TheBuiltInDeckBringsItsImagesToEveryLibrary) {
     Thumbnails shelf;
     const std::string deck = library::INSTALLER_DECK_ID;
-    shelf.run("UPDATE local_decks SET id=?1,line_id=?1,installer_digest='x' WHERE id=?2", deck, ulid("D"));
+    shelf.run("INSERT INTO local_decks(scope,id,line_id,title,kind,created_at,installer_digest)"
+              " VALUES (?1,?2,?2,'','deck',1,'x')",
+              shelf.where, deck);
     shelf.run("UPDATE local_cards SET deck_id=?", deck);
     must(shelf.save(Thumbnails::target("A"), Thumbnails::image()));
     shelf.where = must(library::Library::ensure_workspace(shelf.connection(), "user", "workspace"));
