@@ -36,7 +36,8 @@ public:
     Json(Array value) : value_(std::move(value)) {}
     Json(Object value) : value_(std::move(value)) {}
     // Json{{"id", id}, {"revision", 3}} is an object. For a list write Json::array({...}).
-    Json(std::initializer_list<std::pair<const std::string, Json>> members) : value_(Object(members)) {}
+    struct Member;
+    Json(std::initializer_list<Member> members);
     template <typename T>
     Json(const std::optional<T>& value) {
         if (value) *this = Json(*value);
@@ -100,6 +101,17 @@ private:
 
     std::variant<std::monostate, bool, std::int64_t, std::uint64_t, double, std::string, Array, Object> value_;
 };
+
+struct Json::Member {
+    std::string key;
+    mutable Json value;  // moved out of the list, which would else be copied with all it holds
+};
+
+inline Json::Json(std::initializer_list<Member> members) {
+    Object object;
+    for (const Member& member : members) object.insert_or_assign(member.key, std::move(member.value));
+    value_ = std::move(object);
+}
 
 // Equality that takes 3 and 3.0 for the same number, at any depth.
 bool same_value(const Json& left, const Json& right);

@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <iterator>
+#include <unordered_map>
 
 #include "library/review/internal.h"
 #include "library/rows.h"
@@ -8,18 +10,16 @@ namespace {
 
 struct Action {
     std::int64_t sequence = 0;
-    std::string recall_item;
     Json value;
 };
 
 constexpr const char* action_columns =
-    "SELECT sequence,entity_id,operation_id,payload,receipt,sync_receipt FROM local_outbox "
+    "sequence,operation_id,payload,receipt,sync_receipt FROM local_outbox "
     "WHERE scope=? AND sync_retired=0 ";
 
 Result<Action> read_action(const sql::Statement& row) {
     Action action;
-    TRY_LET(action.sequence, row.integer(0));
-    TRY_LET(action.recall_item, row.text(1));
+    TRY_LET(action.sequence, row.integer(1));
     TRY_LET(std::string operation, row.text(2));
     TRY_LET(const std::string payload_text, row.text(3));
     TRY_LET(const std::string receipt_text, row.text(4));
@@ -42,34 +42,62 @@ Result<Action> read_action(const sql::Statement& row) {
     return action;
 }
 
+using Actions = std::unordered_map<std::string, std::vector<Action>>;  // by recall item
+
 template <typename... Values>
-Result<std::vector<Action>> read_actions(sql::Connection& connection, const std::string& statement,
-                                         const Values&... values) {
+Result<void> read_actions(sql::Connection& connection, Actions& actions, const std::string& statement,
+                          const Values&... values) {
     TRY_LET(auto row, connection.query(statement, values...));
-    std::vector<Action> actions;
     while (true) {
         TRY_LET(const bool found, row.step());
-        if (!found) return actions;
+        if (!found) return {};
         TRY_LET(Action action, read_action(row));
-        actions.push_back(std::move(action));
+        TRY_LET(const std::string recall_item, row.text(0));
+        actions[recall_item].push_back(std::move(action));
     }
 }
 
-// Ratings given at a program's checkpoint; they count as answers of the item.
-Result<std::vector<Action>> checkpoint_actions(sql::Connection& connection, std::int64_t scope) {
-    static const std::string statement =
-        std::string(action_columns) + "AND entity_kind='program_learning' AND action='rate_checkpoint'";
-    TRY_LET(auto actions, read_actions(connection, statement, scope));
-    for (Action& action : actions) {
-        TRY_LET(const auto recall_item,
-                connection.first_text("SELECT json_extract(payload,'$.recallId') FROM local_outbox WHERE sequence=?",
-                                      action.sequence));
-        action.recall_item = recall_item.value_or("");
-        const Json sync = action.value["sync"];
-        if (!sync.is_null()) {
-            action.value.set("sync",
-                             Json{{"status", sync["status"]}, {"review", sync["program"]["reviewReceipt"]}});
+// Every answer to the items, read in one go: a library's queue has tens of thousands of them.
+Result<Actions> answers(sql::Connection& connection, std::int64_t scope, const Items& items) {
+    static const std::string by_item = "SELECT entity_id," + std::string(action_columns) +
+                                       "AND entity_kind='review_event' "
+                                       "AND entity_id IN (SELECT value FROM json_each(?)) ORDER BY entity_id,sequence";
+    // A carried-over item may have been answered under the id that the server gave it.
+    static const std::string by_receipt =
+        "SELECT json_extract(receipt,'$.recallItemId')," + std::string(action_columns) +
+        "AND entity_kind='review_event' AND json_extract(receipt,'$.recallItemId')!=entity_id "
+        "AND json_extract(receipt,'$.recallItemId') IN (SELECT value FROM json_each(?))";
+    // Ratings given at a program's checkpoint count as answers of the item.
+    static const std::string at_checkpoint =
+        "SELECT json_extract(payload,'$.recallId')," + std::string(action_columns) +
+        "AND entity_kind='program_learning' AND action='rate_checkpoint' "
+        "AND json_extract(payload,'$.recallId') IN (SELECT value FROM json_each(?))";
+
+    Json ids = Json::array();
+    Json carried_over = Json::array();
+    for (const Json& item : items) {
+        ids.push_back(item["id"]);
+        if (item["_cardSequence"].is_number()) carried_over.push_back(item["id"]);
+    }
+    const std::string id_list = ids.dump();
+    Actions actions;
+    TRY(read_actions(connection, actions, by_item, scope, id_list));
+    Actions others;
+    TRY(read_actions(connection, others, at_checkpoint, scope, id_list));
+    for (auto& [recall_item, ratings] : others) {
+        for (Action& rating : ratings) {
+            const Json sync = rating.value["sync"];
+            if (sync.is_null()) continue;
+            rating.value.set("sync", Json{{"status", sync["status"]}, {"review", sync["program"]["reviewReceipt"]}});
         }
+    }
+    if (!carried_over.items()->empty()) {
+        TRY(read_actions(connection, others, by_receipt, scope, carried_over.dump()));
+    }
+    for (auto& [recall_item, more] : others) {
+        auto& all = actions[recall_item];
+        std::ranges::move(more, std::back_inserter(all));
+        std::ranges::sort(all, {}, &Action::sequence);
     }
     return actions;
 }
@@ -86,32 +114,20 @@ Result<Json> history(sql::Connection& connection, std::int64_t scope, const Json
 }  // namespace
 
 Result<void> enrich(sql::Connection& connection, std::int64_t scope, Items& items) {
-    static const std::string by_item =
-        std::string(action_columns) + "AND entity_kind='review_event' AND entity_id=? ORDER BY sequence";
-    // A carried-over item may have been answered under the id that the server gave it.
-    static const std::string by_receipt =
-        std::string(action_columns) + "AND entity_kind='review_event' AND entity_id!=?2 "
-                                      "AND json_extract(receipt,'$.recallItemId')=?2";
-    TRY_LET(const auto at_checkpoints, checkpoint_actions(connection, scope));
+    TRY_LET(Actions actions, answers(connection, scope, items));
+    std::unordered_map<std::string_view, int> uses;  // two cards may hold the same recall item
+    for (const Json& item : items) ++uses[item["id"].text()];
     for (Json& item : items) {
         if (item["history"].is_null()) {
             TRY_LET(Json events, history(connection, scope, item));
             item.set("history", std::move(events));
         }
-        const std::string id(item["id"].text());
-        TRY_LET(auto actions, read_actions(connection, by_item, scope, id));
-        const std::size_t in_order = actions.size();
-        if (item["_cardSequence"].is_number()) {
-            TRY_LET(auto more, read_actions(connection, by_receipt, scope, id));
-            std::ranges::move(more, std::back_inserter(actions));
-        }
-        std::ranges::copy_if(at_checkpoints, std::back_inserter(actions),
-                             [&](const Action& action) { return action.recall_item == id; });
-        if (actions.size() > in_order) std::ranges::sort(actions, {}, &Action::sequence);
-
         Json::Array values;
-        values.reserve(actions.size());
-        for (Action& action : actions) values.push_back(std::move(action.value));
+        if (const auto found = actions.find(std::string(item["id"].text())); found != actions.end()) {
+            values.reserve(found->second.size());
+            const bool last = --uses[item["id"].text()] == 0;
+            for (Action& action : found->second) values.push_back(last ? std::move(action.value) : action.value);
+        }
         item.set("actions", std::move(values));
     }
     return {};

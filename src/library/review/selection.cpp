@@ -197,7 +197,9 @@ Result<Items> select_installation(sql::Connection& connection, std::int64_t scop
                  "WHERE c.scope=?1 AND d.installer_digest IS NULL "
                  "AND (?2 IS NULL OR c.deck_id=?2 OR EXISTS(SELECT 1 FROM local_card_refs r "
                  "WHERE r.scope=c.scope AND r.deck_id=?2 AND r.card_id=c.id)) "
-                 "AND (?3 IS NULL OR c.id=?3) AND (?4 IS NULL OR json_extract(q.value,'$.id')=?4) "
+                 "AND (?3 IS NULL OR c.id=?3) "
+                 // Looking for one item: cards without its id need no parsing.
+                 "AND (?4 IS NULL OR (instr(c.bundle,json_quote(?4)) AND json_extract(q.value,'$.id')=?4)) "
                  "AND json_extract(q.value,'$.isActive') IS NOT 0 "
                  "AND c.id IN (SELECT json_extract(item.value,'$.cardId') "
                  "FROM local_learning_study_work w,json_each(w.run,'$.items') item "
