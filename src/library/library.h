@@ -85,8 +85,11 @@ public:
     [[nodiscard]] Result<void> check_download_files(sql::Connection& connection,
                                                     std::optional<std::int64_t> scope = {}) const;
 
-    // The built-in deck of the installation profile.
+    // The built-in deck of the installation profile: installed or brought up to date at every start, until the learner
+    // excludes it for good. The second form takes the archive and its thumbnails instead of the executable's own.
     [[nodiscard]] Result<void> install_onboarding(sql::Connection& connection, const Context& context);
+    [[nodiscard]] Result<void> install_onboarding(sql::Connection& connection, const Context& context,
+                                                  std::string_view archive_bytes, std::string_view thumbnails);
     [[nodiscard]] Result<void> exclude_installer_deck(sql::Connection& connection, const Context& context,
                                                       std::int64_t scope, const std::string& id);
 
@@ -98,6 +101,8 @@ public:
 private:
     explicit Library(std::filesystem::path assets) : assets_(std::move(assets)) {}
     [[nodiscard]] Result<Json> open_card(sql::Connection& connection, std::int64_t scope, const std::string& id) const;
+    [[nodiscard]] Result<void> seed_onboarding_thumbnails(sql::Connection& connection, const Context& context,
+                                                          const std::string& digest, std::string_view thumbnails);
     [[nodiscard]] Result<void> change_deck_tag(sql::Transaction& transaction, const Context& context,
                                                std::int64_t scope, const Json& change);
 

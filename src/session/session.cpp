@@ -45,7 +45,7 @@ Result<LocalSession> LocalSession::open(const std::filesystem::path& directory) 
     TRY_LET(std::string installation_id, store.installation_id());
     TRY_LET(auto library, library::Library::open(store.connection(), directory));
     TRY_LET(const auto clock, lease::Clock::now());
-    LocalSession session(std::move(store), std::move(library), std::move(installation_id));
+    LocalSession session(directory, std::move(store), std::move(library), std::move(installation_id));
     TRY(session.library_.install_onboarding(session.store_.connection(), session.installation_context(clock.wall)));
     return session;
 }
@@ -57,6 +57,13 @@ library::Context LocalSession::installation_context(std::uint64_t now) const {
     context.current_time = static_cast<std::int64_t>(now);
     context.can_create = true;
     return context;
+}
+
+Result<library::Context> LocalSession::installation_access() const {
+    TRY_LET(const auto clock, lease::Clock::now());
+    library::Context access = installation_context(clock.wall);
+    access.limits = installation_limits();
+    return access;
 }
 
 Status LocalSession::status() {
@@ -112,9 +119,7 @@ Result<Json> LocalSession::profile_library(const LibraryContext& context, librar
         TRY(store::discard_draft(store_.connection(), user, installation_id_, draft->id, draft->creating));
         return Json();
     }
-    TRY_LET(const auto clock, lease::Clock::now());
-    library::Context access = installation_context(clock.wall);
-    access.limits = installation_limits();
+    TRY_LET(const library::Context access, installation_access());
     TRY_LET(Json answer, library_.run(store_.connection(), access, std::move(command)));
     return answer;
 }

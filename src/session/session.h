@@ -62,18 +62,32 @@ public:
     // Forbidden unless this is the library that is open. For printing, diagnostics and archives.
     [[nodiscard]] Result<void> check(const LibraryContext& context) const;
 
+    // Deck archives (session/archive.cpp). The import answers what was made, or the deck that was there already.
+    [[nodiscard]] Result<Json> import_archive(const LibraryContext& context, const std::filesystem::path& path);
+    // Before the user is asked for a destination, and again before the file takes its place there.
+    [[nodiscard]] Result<void> check_local_archive_export(const LibraryContext& context, const std::string& deck) const;
+    [[nodiscard]] Result<void> save_local_archive(const LibraryContext& context, const std::string& deck,
+                                                  const std::filesystem::path& destination);
+
     const std::string& installation_id() const { return installation_id_; }
     store::Store& store() { return store_; }
     library::Library& library() { return library_; }
 
 private:
-    LocalSession(store::Store store, library::Library library, std::string installation_id)
-        : store_(std::move(store)), library_(std::move(library)), installation_id_(std::move(installation_id)) {}
+    LocalSession(std::filesystem::path directory, store::Store store, library::Library library,
+                 std::string installation_id)
+        : directory_(std::move(directory)),
+          store_(std::move(store)),
+          library_(std::move(library)),
+          installation_id_(std::move(installation_id)) {}
 
     Status local_status(std::optional<std::string> notice);
     [[nodiscard]] Result<Json> account_library(const AccountKey& key, library::Command command);
     library::Context installation_context(std::uint64_t now) const;
+    // For one command of the interface: with the present time and the limits.
+    [[nodiscard]] Result<library::Context> installation_access() const;
 
+    std::filesystem::path directory_;
     store::Store store_;
     library::Library library_;
     std::string installation_id_;

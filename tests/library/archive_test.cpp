@@ -109,6 +109,37 @@ TEST(DeckArchive, ReplacesTheBuiltInDeckInPlace) {
               Json("Нет разрешения на это действие с локальными материалами."));
 }
 
+TEST(DeckArchive, InstallsTheBuiltInDeckUntilItIsExcluded) {
+    Editor editor;
+    Archive archive = deck_archive::sample_archive();
+    archive.deck.set("lineId", library::INSTALLER_DECK_ID);
+    const std::string bytes = *deck_archive::written(archive);
+    const std::string webp = "UklGRgAAAABXRUJQ";
+    const Json image{{"hash", session::store::fingerprint(std::string("RIFF\0\0\0\0WEBP", 12))}, {"base64", webp},
+                     {"width", 2}, {"height", 1}};
+    const std::string thumbnails = Json{{"archiveHash", session::store::fingerprint(bytes)},
+                                        {"cover", image},
+                                        {"cards", Json{{"first", image}, {"second", image}}}}.dump();
+    const auto start = [&] {
+        must(editor.library.install_onboarding(editor.connection(), editor.context(), bytes, thumbnails));
+        return editor.integer("SELECT count(*) FROM local_thumbnails");
+    };
+    EXPECT_EQ(start(), 3);
+    const std::int64_t revision = editor.revision();
+    EXPECT_EQ(start(), 3);
+    EXPECT_EQ(editor.revision(), revision);
+
+    const Json exclude{{"type", "exclude_installer_deck"}, {"id", library::INSTALLER_DECK_ID}};
+    EXPECT_TRUE(must(editor.run_command(exclude)).is_null());
+    EXPECT_EQ(editor.revision(), revision + 1);
+    EXPECT_EQ(start(), 0);
+    EXPECT_EQ(editor.integer("SELECT (SELECT count(*) FROM local_decks)+(SELECT count(*) FROM local_assets)"
+                             "+(SELECT count(*) FROM profile_work)"),
+              0);
+    EXPECT_TRUE(std::filesystem::is_empty(editor.library.assets()));
+    EXPECT_EQ(editor.run_command(exclude).error(), library::LibraryError::Missing);
+}
+
 TEST(DeckArchive, NamesWhatItCreates) {
     EXPECT_TRUE(library::archive::id_at(0).starts_with("0000000000"));
     EXPECT_TRUE(library::valid_id(library::archive::id_at(1'750'000'000)));

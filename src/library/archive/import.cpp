@@ -136,12 +136,15 @@ private:
         for (const Json& route : archive_.routes) {
             route_ids_.push_back(installer_ ? archive::installer_id("route", route["key"].text()) : new_id());
         }
-        // Sorted, so that cards made in the same second keep the archive's order.
         std::vector<std::string> ids;
         for (const ArchiveCard& card : archive_.cards) {
             ids.push_back(installer_ ? archive::installer_id("card", card.key) : new_id());
         }
-        if (!installer_) std::ranges::sort(ids);
+        // Sorted, so that what is made in the same second keeps the archive's order.
+        if (!installer_) {
+            std::ranges::sort(route_ids_);
+            std::ranges::sort(ids);
+        }
         for (std::size_t i = 0; i < ids.size(); ++i) card_ids_.emplace(archive_.cards[i].key, ids[i]);
 
         for (const Json& key : elements(archive_.publication["previewCardKeys"])) {

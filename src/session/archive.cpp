@@ -1,0 +1,53 @@
+#include <cerrno>
+#include <cstdio>
+
+#include "deck_archive/contents.h"
+#include "files/staged_file.h"
+#include "files/user_files.h"
+#include "library/archive.h"
+#include "library/identifier.h"
+#include "session/session.h"
+
+namespace session {
+
+Result<Json> LocalSession::import_archive(const LibraryContext& context, const std::filesystem::path& path) {
+    TRY(check(context));
+    TRY_LET(const library::Context access, installation_access());
+    TRY_LET(const files::DeckArchive file, files::read_deck_archive(path, directory_));
+    const auto archive = deck_archive::contents::Archive::read(file.bytes);
+    if (!archive) return std::unexpected(library::archive::library_error(archive.error()));
+
+    auto answer = library_.import_archive(store_.connection(), access, *archive);
+    if (!answer) {
+        // Images were stored before the failure; no row names them now.
+        (void)library_.recover(store_.connection());
+        return std::unexpected(answer.error());
+    }
+    answer->set("filename", file.name);
+    answer->set("size", file.bytes.size());
+    return std::move(*answer);
+}
+
+Result<void> LocalSession::check_local_archive_export(const LibraryContext& context, const std::string&) const {
+    // This device's own library needs no permission for any of its decks.
+    return check(context);
+}
+
+Result<void> LocalSession::save_local_archive(const LibraryContext& context, const std::string& deck,
+                                              const std::filesystem::path& destination) {
+    if (!library::valid_id(deck)) return std::unexpected(SessionError::Unavailable{});
+    TRY(check_local_archive_export(context, deck));
+    TRY_LET(const library::Context access, installation_access());
+    if (!destination.has_parent_path()) return std::unexpected(library::LibraryError::Storage);
+    TRY_LET(auto staged, files::StagedFile::create(destination.parent_path()));
+    deck_archive::container::File file(std::fopen(staged.path().c_str(), "we"));
+    if (!file) return std::unexpected(library::LibraryError::file(errno));
+    TRY_LET(file, library_.write_archive(store_.connection(), access.user_id, access.workspace_id, deck,
+                                         access.current_time, std::move(file)));
+    file.reset();
+    TRY(check_local_archive_export(context, deck));
+    TRY(staged.commit(destination));
+    return {};
+}
+
+}  // namespace session
