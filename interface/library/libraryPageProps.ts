@@ -1,5 +1,6 @@
 import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
 import type { DeckView, LibraryReads, ProgramSummary } from '@/desktop/localLibraryTypes'
+import type { ImportArchive } from './archiveImport'
 import type { DeckArchiveExport } from './deckExport'
 import type { DeviceActions } from './materials'
 
@@ -10,7 +11,7 @@ export interface LibraryPageProps {
   localLibrary?: LocalLibraryAdapter
   localArchiveExport?: DeckArchiveExport
   /** Imports an archive chosen by the user, or the one a launch intent names. */
-  localArchiveImport?: (intent?: string) => Promise<unknown>
+  localArchiveImport?: ImportArchive
   localArchiveIntent?: string | null
   localSyncInProgress?: boolean
   /** Text of the button that shows the hidden synchronisation panel again. */
