@@ -24,12 +24,6 @@ constexpr std::array<std::pair<std::string_view, const char*>, 6> content_types{
     {".woff2", "font/woff2"},
 }};
 
-const char* content_type(std::string_view key) {
-    for (const auto& [extension, type] : content_types)
-        if (key.ends_with(extension)) return type;
-    return "application/octet-stream";
-}
-
 std::optional<std::string> read_file(const std::filesystem::path& path) {
     std::error_code error;
     if (!std::filesystem::is_regular_file(path, error)) return std::nullopt;
@@ -61,6 +55,12 @@ std::string percent_decoded(std::string_view path) {
 }
 
 }  // namespace
+
+const char* content_type(std::string_view key) {
+    for (const auto& [extension, type] : content_types)
+        if (key.ends_with(extension)) return type;
+    return "application/octet-stream";
+}
 
 Assets Assets::embedded() { return {}; }
 

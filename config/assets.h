@@ -10,6 +10,9 @@
 
 namespace config {
 
+// By the extension of the key.
+const char* content_type(std::string_view key);
+
 // The interface: its pages, scripts, styles and icons, by keys such as "/index.html" and "/assets/app-1a2b3c4d5e.js".
 class Assets {
 public:

@@ -36,7 +36,7 @@ constexpr std::array<Command, 31> table{{
     {"print_document", Main, Worker, print_document},
     {"profile_http", Main, Worker, not_built},
     {"read_image_drop", All, Worker, read_image_drop},
-    {"render_thumbnail", Main, Worker, not_built},
+    {"render_thumbnail", Main, Worker, render_thumbnail},
     {"request_window_close", All, Thread::Main, request_window_close},
     {"save_archive_export", Main, Worker, not_built},
     {"save_diagnostics", Main, Worker, not_built},

@@ -4,6 +4,7 @@
 #include "commands/wrappers.h"
 #include "incident/operation.h"
 #include "library/identifier.h"
+#include "thumbnail_render/renderer.h"
 
 namespace commands {
 
@@ -116,6 +117,12 @@ Answer read_image_drop(const Caller& caller, const Arguments& arguments) {
     for (const auto& image : *images)
         answer.push_back(Json{{"name", image.name}, {"mime", image.mime}, {"data", base64(image.bytes)}});
     return Json(std::move(answer));
+}
+
+Answer render_thumbnail(const Caller& caller, const Arguments& arguments) {
+    TRY_LET(const auto bundle, arguments.read<Json>("bundle"));
+    TRY_LET(const auto cover, arguments.read<bool>("cover"));
+    return thumbnail_render::render(caller.desktop.surroundings.assets, bundle, cover);
 }
 
 }  // namespace commands
