@@ -103,26 +103,28 @@ export function linkAt(root: HTMLElement, range: Range): HTMLAnchorElement | nul
   return touched.length === 1 && !range.collapsed ? touched[0]! : null
 }
 
+const touchedBlocks = (root: HTMLElement, range: Range) =>
+  [...root.querySelectorAll<HTMLElement>('p, h1, h2, h3')].filter((block) => range.intersectsNode(block))
+
 export function applyBlockFormat(root: HTMLElement, format: BlockFormat) {
+  const before = rangeIn(root)
+  if (!before) return
   if (format === 'small') {
-    const range = rangeIn(root)
-    if (!range || range.collapsed) return
-    const content = range.cloneContents()
-    if (content.querySelector('p, h1, h2, h3, li, ul, ol')) {
-      for (const text of [...content.querySelectorAll('p, li')]) wrapSmall(text)
-      return void run('insertHTML', toHtml(content))
-    }
-    const small = document.createElement('span')
-    small.className = 'text-small'
-    small.append(content)
-    return void run('insertHTML', small.outerHTML)
+    if (before.collapsed) return
+    const content = before.cloneContents()
+    const blocks = [...content.querySelectorAll('p, h1, h2, h3, li')]
+    if (blocks.length) blocks.forEach(wrapSmall)
+    else wrapSmall(content)
+    return replaceSelected(root, before, toHtml(content))
   }
   splitAtLineBreaks(root)
+  const align = touchedBlocks(root, rangeIn(root) ?? before)[0]?.style.textAlign
   run('formatBlock', `<${format === 'h0' ? 'h1' : format}>`)
   const range = rangeIn(root)
   if (!range) return
-  for (const block of root.querySelectorAll<HTMLElement>('p, h1, h2, h3')) {
-    if (!range.intersectsNode(block)) continue
+  for (const block of touchedBlocks(root, range)) {
+    // The command makes new blocks and forgets how the old ones were aligned.
+    if (align) block.style.textAlign = align
     block.classList.toggle('text-h0', format === 'h0')
     for (const small of [...block.querySelectorAll('.text-small')]) small.classList.remove('text-small')
     for (const element of [block, ...block.querySelectorAll('[class=""]')]) {
@@ -131,7 +133,7 @@ export function applyBlockFormat(root: HTMLElement, format: BlockFormat) {
   }
 }
 
-function wrapSmall(block: Element) {
+function wrapSmall(block: ParentNode) {
   const small = document.createElement('span')
   small.className = 'text-small'
   small.append(...block.childNodes)
@@ -185,7 +187,17 @@ export function applyInlineFormat(root: HTMLElement, format: InlineFormat) {
   dropStaleTokens(root)
 }
 
-export const applyList = (format: ListFormat) => run(format)
+export function applyList(root: HTMLElement, format: ListFormat) {
+  // A list inside a heading is no list: the heading becomes plain text first.
+  const range = rangeIn(root)
+  if (range && closest(range.startContainer, 'h1, h2, h3', root)) applyBlockFormat(root, 'p')
+  run(format)
+  const selection = document.getSelection()
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection!
+  // The web view may leave the list inside the paragraph it came from, which no HTML can hold.
+  for (const paragraph of root.querySelectorAll('p:has(> ul, > ol)')) paragraph.replaceWith(...paragraph.childNodes)
+  if (anchorNode && focusNode) selection!.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset)
+}
 
 export function applyAlignment(root: HTMLElement, align: AlignCommand) {
   const range = rangeIn(root)
@@ -225,8 +237,34 @@ export function toggleCase(root: HTMLElement): boolean {
   const content = range.cloneContents()
   const texts = document.createTreeWalker(content, NodeFilter.SHOW_TEXT)
   for (let node = texts.nextNode(); node; node = texts.nextNode()) node.nodeValue = changed(node.nodeValue!)
-  insertHtml(toHtml(content))
+  replaceSelected(root, range, toHtml(content))
   return true
+}
+
+/** Puts other markup in place of the selected text and selects it again. The number of characters must stay. */
+function replaceSelected(root: HTMLElement, range: Range, html: string) {
+  const before = document.createRange()
+  before.selectNodeContents(root)
+  before.setEnd(range.startContainer, range.startOffset)
+  const start = before.toString().length
+  const end = start + range.toString().length
+  insertHtml(html)
+  const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+  const next = document.createRange()
+  let passed = 0
+  let started = false
+  for (let node = texts.nextNode(); node; node = texts.nextNode()) {
+    const length = node.nodeValue!.length
+    if (!started && passed + length > start) {
+      next.setStart(node, start - passed)
+      started = true
+    }
+    if (started && passed + length >= end) {
+      next.setEnd(node, end - passed)
+      return selectRange(next)
+    }
+    passed += length
+  }
 }
 
 /** Replaces the selection. The direct way is for engines without the command; it loses the browser's own undo. */
@@ -252,6 +290,24 @@ export function wordRange(range: Range): Range {
   word.setStart(node, offset - before)
   word.setEnd(node, offset + after)
   return word
+}
+
+/** Colours that headings, paragraphs and list items have without being told. */
+const plainColors = new Set(['rgb(54, 66, 82)', 'rgb(37, 56, 74)', 'rgb(61, 75, 90)'])
+
+/**
+ * Where lines of different blocks are joined, the web view writes the look of the old block into the text itself. Kept, a
+ * heading's words would stay heavy and coloured inside the paragraph they were moved to.
+ */
+export function withoutCopiedLook(html: string): string {
+  if (!/font-size:\s*[\d.]+px/.test(html)) return html
+  const fragment = parseFragment(html)
+  for (const element of fragment.querySelectorAll<HTMLElement>('[style*="font-size"]')) {
+    const { style } = element
+    if (plainColors.has(style.color)) style.removeProperty('color')
+    if (/^[56]00$/.test(style.fontWeight)) style.removeProperty('font-weight')
+  }
+  return toHtml(fragment)
 }
 
 const blankText = /[\s\u00a0\u00ad\u200b\ufeff]+$/

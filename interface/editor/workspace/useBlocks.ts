@@ -153,12 +153,7 @@ export function useBlocks(session: EditorSession) {
   return {
     movable,
     addText: () => insert(newTextNode()),
-    addTable() {
-      const table = newTableNode()
-      // The dark words of a header need a light ground.
-      table.style.headerBackgroundColor = 'blue-soft'
-      insert(table)
-    },
+    addTable: () => insert(newTableNode()),
     addCode: () => insert(newCodeNode()),
     addFormula: () => insert(newFormulaNode(), { edit: true }),
     addDiagram: () => insert(newDiagramNode(), { edit: true }),

@@ -38,10 +38,13 @@ export function useTextEditing(session: EditorSession) {
     const node = text && session.nodeById(text.nodeId)
     if (!node) return
     if (isNodeType(node, 'text')) {
-      session.history.typeInto(node, (draft) => (draft.content.html = sanitizeRichText(text.html)))
+      session.history.typeInto(
+        node,
+        (draft) => (draft.content.html = sanitizeRichText(dom.withoutCopiedLook(text.html))),
+      )
     } else if (isNodeType(node, 'table') && text.cell) {
       const { rowId, columnId } = text.cell
-      session.history.typeInto(node, (draft) => setCellHtml(draft, rowId, columnId, text.html))
+      session.history.typeInto(node, (draft) => setCellHtml(draft, rowId, columnId, dom.withoutCopiedLook(text.html)))
     }
   }
   session.onSettle(settle)
@@ -179,7 +182,7 @@ export function useTextEditing(session: EditorSession) {
       })
     },
     setTextList(format: dom.ListFormat) {
-      withSelection(() => dom.applyList(format))
+      withSelection((element) => dom.applyList(element, format))
       const on = formatting.value?.list === format
       remember((style) => {
         if (on) style.listFormat = format
@@ -188,7 +191,13 @@ export function useTextEditing(session: EditorSession) {
     },
     setTextAlign(align: dom.AlignCommand) {
       withSelection((element) => dom.applyAlignment(element, align))
-      remember((style) => Object.assign(style, { selectedAlign: align, align: alignValue(align) }))
+      // The block's own alignment is that of every line without one: it follows only when all lines agree.
+      const lines = [...(root.value?.querySelectorAll<HTMLElement>(':scope > :is(p, h1, h2, h3), li') ?? [])]
+      const whole = lines.every((line) => getComputedStyle(line).textAlign === alignValue(align))
+      remember((style) => {
+        style.selectedAlign = align
+        if (whole) style.align = alignValue(align)
+      })
     },
     toggleCase: () => withSelection((element) => void dom.toggleCase(element)),
     setColor(token: ColorToken) {
