@@ -1,5 +1,6 @@
 import { computed, onBeforeUnmount, ref, shallowRef, watch, type Ref } from 'vue'
 import type { LibraryReads, MaterialItem, MaterialPage, MaterialQuery } from '@/desktop/localLibraryTypes'
+import { runWithIncidentEvent } from '@/incident/trail'
 import { stableKey } from '@/shared/stableKey'
 import { LIST_CHANGED } from '@/desktop/stablePages'
 
@@ -35,7 +36,9 @@ export function useMaterials(reads: LibraryReads, query: Ref<MaterialQuery>) {
     loadingMore.value = false
     moreFailed.value = false
     try {
-      let page = await reads.readMaterials(asked, force)
+      let page = await runWithIncidentEvent({ operation: 'library_load', phase: 'read_local' }, () =>
+        reads.readMaterials(asked, force),
+      )
       const shown = [...page.items]
       // A list that had grown keeps its length, so that the screen does not jump.
       while (current === latest && page.nextCursor && shown.length < wanted) {
