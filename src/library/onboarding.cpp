@@ -25,8 +25,8 @@ struct Target {
     const Json* image = nullptr;
 };
 
-Result<std::vector<Target>> thumbnail_targets(sql::Connection& connection, const Context& context,
-                                              const std::string& digest, const Json& document, std::int64_t& scope) {
+Result<std::vector<Target>> image_targets(sql::Connection& connection, const Context& context,
+                                          const std::string& digest, const Json& document, std::int64_t& scope) {
     TRY_LET(const auto found, connection.first_integer(
         "SELECT id FROM local_workspaces WHERE user_id=? AND workspace_id=?", context.user_id, context.workspace_id));
     if (!found) return std::unexpected(LibraryError::Storage);
@@ -130,7 +130,7 @@ Result<void> Library::seed_onboarding_thumbnails(sql::Connection& connection, co
     {
         TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
         std::int64_t scope = 0;
-        TRY_LET(const auto targets, thumbnail_targets(connection, context, digest, document, scope));
+        TRY_LET(const auto targets, image_targets(connection, context, digest, document, scope));
         for (const Target& target : targets) {
             TRY_LET(auto file, store_thumbnail(transaction, assets_, scope, target));
             if (file) replaced.push_back(std::move(*file));
