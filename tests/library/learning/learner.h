@@ -26,15 +26,13 @@ struct Learner : Profile {
     library::Context who = context();
     std::int64_t where = scope;
 
+    library::Library library = must(library::Library::open(connection(), directory));
+
     // A request of the interface, written as JSON, and what it is answered: the error's code when it is refused.
     Json ask(const char* family, Json request) {
         who.current_time = now;
-        library::Result<Json> answer = Json();
-        if (std::string_view(family) == "learning") {
-            answer = library::learning::run(connection(), where, who, must(library::learning::Command::decode(request)));
-        } else {
-            answer = library::review::run(connection(), where, who, must(library::review::Command::decode(request)));
-        }
+        auto command = must(library::Command::decode(Json{{"type", family}, {"request", std::move(request)}}));
+        auto answer = library.run(connection(), who, std::move(command));
         return answer ? std::move(*answer) : Json(answer.error().presentation().code);
     }
     Json learning(Json request) { return ask("learning", std::move(request)); }

@@ -1,4 +1,5 @@
-// The review queue of a library with 10,000 cards and 30,000 recall items, as the ratings of the years pile up.
+// The review queue in a library of 10,000 cards with 30,000 recall items, as the ratings of the years pile up: a deck's
+// queue, which is what the review screen opens, and the whole library's, which the statistics read.
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
@@ -113,16 +114,16 @@ int main() {
 
         library::review::Query deck;
         deck.deck_id = id('D', 7);
-        std::printf("%10s %22s %22s\n", "ratings", "one deck, ms (items)", "library, ms (items)");
         int ratings = 0;
         for (const int target : {0, 25'000, 50'000, 100'000}) {
             add_ratings(connection, scope, ratings, target);
             ratings = target;
-            std::size_t deck_items = 0;
-            std::size_t all_items = 0;
-            const double in_deck = milliseconds(connection, scope, context, deck, deck_items);
-            const double in_library = milliseconds(connection, scope, context, {}, all_items);
-            std::printf("%10d %13.1f (%6zu) %13.1f (%6zu)\n", ratings, in_deck, deck_items, in_library, all_items);
+            for (const auto& [name, query] : {std::pair("deck", deck), std::pair("library", library::review::Query{})}) {
+                std::size_t items = 0;
+                const double time = milliseconds(connection, scope, context, query, items);
+                std::printf("review-queue, %s\t%.2f\t100\tms for %zu items after %d ratings\n", name, time, items,
+                            ratings);
+            }
         }
     }
     std::filesystem::remove_all(directory);
