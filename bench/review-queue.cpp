@@ -18,7 +18,7 @@ constexpr int cards_per_deck = 50;
 constexpr int recall_items_per_card = 3;
 
 std::string id(char kind, int number) {
-    char text[27];
+    char text[40];
     std::snprintf(text, sizeof text, "01ARZ3NDEKTSV4RR%c%09d", kind, number);
     return text;
 }
