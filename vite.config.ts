@@ -27,7 +27,7 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'safari17',
     // The content-security policy allows modules by their hash: none may be inlined into a page.
-    modulePreload: { polyfill: false },
+    modulePreload: { polyfill: false, resolveDependencies: () => [] },
     // Fonts live in the style sheet; everything else is a file of its own.
     assetsInlineLimit: (path) => path.endsWith('.woff2'),
     cssCodeSplit: true,

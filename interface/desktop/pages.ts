@@ -1,7 +1,8 @@
 import { defineAsyncComponent, h, type Component } from 'vue'
+import LibraryPage from '@/library/LibraryPage.vue'
 
 const files = import.meta.glob<{ default: Component }>([
-  '../library/*Page.vue',
+  '../library/DeckPage.vue',
   '../learning/*Page.vue',
   '../document/*Page.vue',
   '../account/*Page.vue',
@@ -15,10 +16,10 @@ const page = (file: string): Component => {
     : () => h('p', { class: 'list-state' }, 'Этот экран ещё не готов.')
 }
 
-/** The screens that the main window shows for its routes; each loads when it is first opened. */
+/** The screens that the main window shows for its routes. All but the first load when they are opened. */
 export const pages = {
+  LibraryPage,
   HelpPage: page('help/HelpPage'),
-  LibraryPage: page('library/LibraryPage'),
   DeckPage: page('library/DeckPage'),
   DeckPrintPage: page('document/DeckPrintPage'),
   StudyPage: page('learning/StudyPage'),

@@ -1,6 +1,7 @@
 import { createMemoryHistory, createRouter, type RouteLocation, type RouteRecordRaw } from 'vue-router'
 import { useUiStore } from '@/shared/ui'
 import { website } from './bridge'
+import DesktopPage from './DesktopPage.vue'
 
 /** The main window's screens. `DesktopPage` renders them all and picks the screen by the route's name. */
 export const screenRoutes = {
@@ -40,8 +41,6 @@ const browserRoutes: Record<string, { path: string; open: (to: RouteLocation) =>
     open: (to) => website.program(String(to.params.slug)),
   },
 }
-
-const DesktopPage = () => import('./DesktopPage.vue')
 
 const routes: RouteRecordRaw[] = [
   ...Object.entries(screenRoutes).map(([name, path]) => ({ name, path, component: DesktopPage })),
