@@ -1,0 +1,61 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { App, Key } from './driver'
+
+let app: App
+beforeAll(async () => {
+  app = await App.start()
+  await app.find('text=Создать колоду / подборку')
+})
+afterAll(() => app.close())
+
+const focused = () => app.eval(() => document.activeElement?.textContent?.trim() || document.activeElement?.ariaLabel)
+
+test('a dialog keeps the keyboard inside and gives it back', async () => {
+  await app.eval(() => [...document.querySelectorAll('button')].find(({ innerText }) => innerText.includes('О приложении'))!.focus())
+  await app.keys(Key.Enter)
+  await app.find('text=Сорвела для Linux')
+  for (let presses = 0; presses < 8; presses += 1) await app.keys(Key.Tab)
+  expect(await app.eval(() => document.activeElement!.closest('[role=dialog]') !== null)).toBe(true)
+  await app.keys(Key.Escape)
+  await app.until(() => !document.querySelector('[role=dialog]'))
+  expect(await focused()).toBe('О приложении')
+})
+
+test('the help opens at the section about the screen', async () => {
+  await app.click('text=Карточки')
+  await app.click('text=Помощь')
+  await app.find('text=Помощь по Сорвела')
+  const current = () => document.querySelector('nav [aria-current=true]')?.textContent?.trim()
+  expect(await app.until(current)).toContain('Все карточки')
+  await app.click('text=Библиотека')
+  await app.find('text=Создать колоду / подборку')
+})
+
+test('in a narrow window the side panel folds away and opens over the page', async () => {
+  const panel = () => Math.round(document.querySelector('.app-shell__panel')!.getBoundingClientRect().width)
+  await app.resize(360, 480)
+  await app.until(() => document.querySelector('.app-shell--collapsed') !== null)
+  expect(await app.eval(panel)).toBe(42)
+  expect(await app.eval(() => document.documentElement.scrollWidth <= innerWidth)).toBe(true)
+  await app.mouse('[title="Открыть левую панель"]')
+  await app.until(() => document.querySelector('.app-shell--collapsed') === null)
+  expect(await app.eval(panel)).toBe(300)
+  await app.mouse('.app-shell__backdrop', { dx: 150 })
+  await app.until(() => document.querySelector('.app-shell--collapsed') !== null)
+  await app.resize(1080, 850)
+})
+
+test('an archive handed over by a later start opens its import, and a bad one is told', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'sorvela-archive-'))
+  const archive = join(folder, 'Испанский.sorvela')
+  writeFileSync(archive, 'not an archive')
+  expect((await app.second([archive])).status).toBe(0)
+  await app.find('text=Не удалось импортировать колоду')
+  expect(await app.text('[role=dialog]')).toContain('Выбрать другой файл')
+  await app.click('text=Закрыть')
+  await app.until(() => !document.querySelector('[role=dialog]'))
+  rmSync(folder, { recursive: true })
+})
