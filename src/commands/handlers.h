@@ -18,10 +18,12 @@ Answer ai_request(const Caller&, const Arguments&);
 Answer ai_statistics(const Caller&, const Arguments&);
 Answer archive_http(const Caller&, const Arguments&);
 
-// library.cpp
-Answer local_library(const Caller&, const Arguments&);
+// archives.cpp
 Answer import_deck_archive(const Caller&, const Arguments&);
 Answer save_archive_export(const Caller&, const Arguments&);
+
+// library.cpp
+Answer local_library(const Caller&, const Arguments&);
 Answer open_sync_card_window(const Caller&, const Arguments&);
 Answer read_image_drop(const Caller&, const Arguments&);
 Answer render_thumbnail(const Caller&, const Arguments&);
