@@ -38,7 +38,7 @@ test('a deck goes out as a file and comes back as it was', async () => {
 
   const save = (path: string) => choosing<boolean>(path, 'save_archive_export', { localDeck: deckId })
   expect(await save('')).toBe(false)
-  await expect(save(join(app.profile, 'Колода.sorvela'))).rejects.toMatchObject({ code: 'local_file_access' })
+  await expect(save(join(app.profile, 'Колода.sorvela'))).rejects.toMatchObject({ code: 'local_validation' })
   expect(await save(file)).toBe(true)
 
   const open = (path: string) => choosing<Record<string, unknown>>(path, 'import_deck_archive', {})
