@@ -157,6 +157,7 @@ void Shell::serve(WebKitURISchemeRequest* request) {
             SoupMessageHeaders* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
             soup_message_headers_append(headers, "Access-Control-Allow-Origin",
                                         (settings_.scheme + "://localhost").c_str());
+            soup_message_headers_append(headers, "Cache-Control", "max-age=31536000");
             if (!asset->content_security_policy.empty())
                 soup_message_headers_append(headers, "Content-Security-Policy",
                                             asset->content_security_policy.c_str());
