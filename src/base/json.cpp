@@ -89,38 +89,10 @@ private:
     const char* problem_ = nullptr;
 };
 
-void write(std::string& out, const Json& value) {
-    if (value.is_null()) {
-        out += "null";
-    } else if (const auto flag = value.boolean()) {
-        out += *flag ? "true" : "false";
-    } else if (const auto whole = value.integer()) {
-        out += std::to_string(*whole);
-    } else if (const auto large = value.unsigned_integer()) {
-        out += std::to_string(*large);
-    } else if (value.is_double()) {
-        out += double_text(*value.number());
-    } else if (const auto* text = value.string()) {
-        append_json_string(out, *text);
-    } else if (const auto* items = value.items()) {
-        out += '[';
-        for (std::size_t i = 0; i < items->size(); ++i) {
-            if (i) out += ',';
-            write(out, (*items)[i]);
-        }
-        out += ']';
-    } else if (const auto* members = value.members()) {
-        out += '{';
-        bool first = true;
-        for (const auto& [key, member] : *members) {
-            if (!first) out += ',';
-            first = false;
-            append_json_string(out, key);
-            out += ':';
-            write(out, member);
-        }
-        out += '}';
-    }
+template <typename Integer>
+void append_integer(std::string& out, Integer value) {
+    char buffer[24];
+    out.append(buffer, std::to_chars(buffer, buffer + sizeof buffer, value).ptr);
 }
 
 const Json null_value;
@@ -144,8 +116,46 @@ std::expected<Json, Json::ParseError> Json::parse(std::string_view text, Repeate
 
 std::string Json::dump() const {
     std::string out;
-    write(out, *this);
+    write(out);
     return out;
+}
+
+void Json::write(std::string& out) const {
+    if (const auto* text = std::get_if<std::string>(&value_)) {
+        append_json_string(out, *text);
+    } else if (const auto* whole = std::get_if<std::int64_t>(&value_)) {
+        append_integer(out, *whole);
+    } else if (const auto* members = std::get_if<Object>(&value_)) {
+        out += '{';
+        bool first = true;
+        for (const auto& [key, member] : *members) {
+            if (!first) out += ',';
+            first = false;
+            append_json_string(out, key);
+            out += ':';
+            member.write(out);
+        }
+        out += '}';
+    } else if (const auto* items = std::get_if<Array>(&value_)) {
+        out += '[';
+        bool first = true;
+        for (const Json& item : *items) {
+            if (!first) out += ',';
+            first = false;
+            item.write(out);
+        }
+        out += ']';
+    } else if (const auto* flag = std::get_if<bool>(&value_)) {
+        out += *flag ? "true" : "false";
+    } else if (const auto* real = std::get_if<double>(&value_)) {
+        out += double_text(*real);
+    } else if (const auto* large = std::get_if<std::uint64_t>(&value_)) {
+        append_integer(out, *large);
+    } else if (const auto* verbatim = std::get_if<Verbatim>(&value_)) {
+        out += verbatim->text;
+    } else {
+        out += "null";
+    }
 }
 
 std::optional<bool> Json::boolean() const {
@@ -272,7 +282,12 @@ std::string double_text(double value) {
 void append_json_string(std::string& out, std::string_view text) {
     static constexpr char hex[] = "0123456789abcdef";
     out += '"';
-    for (const char c : text) {
+    std::size_t plain = 0;  // where the run of characters that need no escape begins
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const char c = text[i];
+        if (static_cast<unsigned char>(c) >= 0x20 && c != '"' && c != '\\') continue;
+        out += text.substr(plain, i - plain);
+        plain = i + 1;
         switch (c) {
         case '"': out += "\\\""; break;
         case '\\': out += "\\\\"; break;
@@ -282,15 +297,12 @@ void append_json_string(std::string& out, std::string_view text) {
         case '\r': out += "\\r"; break;
         case '\t': out += "\\t"; break;
         default:
-            if (static_cast<unsigned char>(c) < 0x20) {
-                out += "\\u00";
-                out += hex[c >> 4];
-                out += hex[c & 15];
-            } else {
-                out += c;
-            }
+            out += "\\u00";
+            out += hex[c >> 4];
+            out += hex[c & 15];
         }
     }
+    out += text.substr(plain);
     out += '"';
 }
 

@@ -48,6 +48,13 @@ public:
     static Json array(Array values = {}) { return Json(std::move(values)); }
     static Json object() { return Json(Object{}); }
 
+    // A part that is only passed on: its text is written as it stands, and nobody can look inside. It must be JSON.
+    static Json verbatim(std::string text) {
+        Json value;
+        value.value_ = Verbatim{std::move(text)};
+        return value;
+    }
+
     enum class RepeatedKeys { KeepLast, Refuse };
     struct ParseError {
         std::string message;
@@ -97,9 +104,14 @@ public:
     friend bool operator==(const Json&, const Json&) = default;
 
 private:
+    struct Verbatim {
+        std::string text;
+        friend bool operator==(const Verbatim&, const Verbatim&) = default;
+    };
     void set_unsigned(std::uint64_t value);
+    void write(std::string& out) const;
 
-    std::variant<std::monostate, bool, std::int64_t, std::uint64_t, double, std::string, Array, Object> value_;
+    std::variant<std::monostate, bool, std::int64_t, std::uint64_t, double, std::string, Array, Object, Verbatim> value_;
 };
 
 struct Json::Member {

@@ -15,7 +15,7 @@ constexpr std::array<std::string_view, 3> limits = {"personal_cards", "user_reca
 Result<Usage> totals(sql::Connection& connection, std::int64_t scope) {
     // The onboarding deck came with the program and counts for nothing.
     TRY_LET(auto row, connection.query(
-                          "SELECT count(*), coalesce(sum(json_array_length(bundle,'$.recallItems')),0),"
+                          "SELECT count(*), coalesce(sum(recall_items_count),0),"
                           " (SELECT coalesce(sum(a.byte_count),0) FROM local_assets a WHERE a.scope=?1"
                           " AND NOT EXISTS(SELECT 1 FROM local_card_assets r"
                           " JOIN local_cards c ON c.scope=r.scope AND c.id=r.card_id"
@@ -88,7 +88,7 @@ Result<Usage> unsettled(sql::Connection& connection, std::int64_t scope, std::in
                             " WHERE scope=?1 AND entity_kind='card' AND sync_retired=0"
                             " AND (coalesce(json_extract(sync_receipt,'$.status'),'')!='applied'"
                             " OR json_extract(sync_receipt,'$.revision')>?2) GROUP BY entity_id)"
-                            " SELECT c.id,json_array_length(c.bundle,'$.recallItems'),first.action,"
+                            " SELECT c.id,c.recall_items_count,first.action,"
                             "first.server_base_json,"
                             "coalesce(json_extract(CAST(prior.frozen_envelope AS TEXT),'$.payload'),prior.payload),"
                             "json_extract(prior.sync_receipt,'$.revision'),shadow.canonical_json,"

@@ -25,6 +25,31 @@ template <typename... Values>
     }
 }
 
+// Lists that go to the interface as they come from the database. Reading thousands of rows into values only to write
+// them out again would take most of the time.
+class WrittenList {
+public:
+    void add(std::string_view json) {
+        text_ += text_.empty() ? '[' : ',';
+        text_ += json;
+    }
+    template <typename... Values>
+    [[nodiscard]] Result<void> add_rows(sql::Connection& connection, std::string_view sql, const Values&... values) {
+        TRY_LET(auto statement, connection.query(sql, values...));
+        while (true) {
+            TRY_LET(const bool row, statement.step());
+            if (!row) return {};
+            TRY_LET(const std::string text, statement.text(0));
+            add(text);
+        }
+    }
+    bool empty() const { return text_.empty(); }
+    Json json() && { return text_.empty() ? Json::array() : Json::verbatim(std::move(text_) + "]"); }
+
+private:
+    std::string text_;
+};
+
 // Every write raises it by one; the interface compares it to notice changes. 0 without a row.
 [[nodiscard]] Result<std::int64_t> workspace_revision(sql::Connection& connection, std::int64_t scope);
 [[nodiscard]] Result<void> raise_workspace_revision(sql::Connection& connection, std::int64_t scope);

@@ -258,44 +258,38 @@ Result<void> search::rebuild_if_needed(sql::Connection& connection, std::int64_t
     return *indexed == version ? Result<void>{} : rebuild(connection, scope);
 }
 
-Result<std::vector<Json>> search_cards(sql::Connection& connection, std::int64_t scope, const SearchRequest& request) {
+Result<Json> search_cards(sql::Connection& connection, std::int64_t scope, const SearchRequest& request) {
     const std::string_view query = text::trimmed(request.query);
+    WrittenList cards;
     if (query.empty()) {
-        return rows(connection,
-                    "SELECT " CARD_SUMMARY CARD_SOURCE "WHERE " MATCHING_CARDS " ORDER BY c.created_at DESC,c.id",
-                    scope, request.deck, request.tag, request.exclude);
+        TRY(cards.add_rows(connection,
+                           "SELECT " CARD_SUMMARY CARD_SOURCE "WHERE " MATCHING_CARDS
+                           " ORDER BY c.created_at DESC,c.id",
+                           scope, request.deck, request.tag, request.exclude));
+        return std::move(cards).json();
     }
     if (text::length(query) > max_query_length) return std::unexpected(query_too_long);
 
-    TRY_LET(auto cards, rows(connection,
-                             "SELECT " CARD_SUMMARY CARD_SOURCE "WHERE " MATCHING_CARDS
-                             " AND c.card_key=?5 COLLATE NOCASE ORDER BY c.id",
-                             scope, request.deck, request.tag, request.exclude, query));
+    TRY(cards.add_rows(connection,
+                       "SELECT " CARD_SUMMARY CARD_SOURCE "WHERE " MATCHING_CARDS
+                       " AND c.card_key=?5 COLLATE NOCASE ORDER BY c.id",
+                       scope, request.deck, request.tag, request.exclude, query));
     const auto expression = search::query(query);
-    if (!expression) {
-        if (!cards.empty()) return cards;
-        return std::unexpected(expression.error());
+    if (!expression && cards.empty()) return std::unexpected(expression.error());
+    if (expression && *expression) {
+        TRY(cards.add_rows(connection,
+                           "SELECT " CARD_SUMMARY CARD_SOURCE
+                           "JOIN local_card_search ON local_card_search.rowid=c.rowid"
+                           " WHERE " MATCHING_CARDS " AND local_card_search MATCH ?5"
+                           " AND c.card_key!=?7 COLLATE NOCASE"  // already listed
+                           " ORDER BY CASE WHEN ?6 AND c.title=?7 COLLATE NOCASE THEN 0"
+                           " WHEN ?6 AND local_card_search.rowid IN (SELECT rowid FROM local_card_search"
+                           " WHERE local_card_search MATCH ('title: (' || ?5 || ')')) THEN 1 ELSE 2 END,"
+                           " bm25(local_card_search),c.id",
+                           scope, request.deck, request.tag, request.exclude, **expression,
+                           request.picker.value_or(false), query));
     }
-    if (!*expression) return cards;
-
-    TRY_LET(auto matches, rows(connection,
-                               "SELECT " CARD_SUMMARY CARD_SOURCE
-                               "JOIN local_card_search ON local_card_search.rowid=c.rowid"
-                               " WHERE " MATCHING_CARDS " AND local_card_search MATCH ?5"
-                               " ORDER BY CASE WHEN ?6 AND c.title=?7 COLLATE NOCASE THEN 0"
-                               " WHEN ?6 AND local_card_search.rowid IN (SELECT rowid FROM local_card_search"
-                               " WHERE local_card_search MATCH ('title: (' || ?5 || ')')) THEN 1 ELSE 2 END,"
-                               " bm25(local_card_search),c.id",
-                               scope, request.deck, request.tag, request.exclude, **expression,
-                               request.picker.value_or(false), query));
-    const std::size_t by_key = cards.size();
-    for (Json& match : matches) {
-        const auto listed = std::span(cards).first(by_key);
-        if (std::ranges::none_of(listed, [&](const Json& card) { return card["id"] == match["id"]; })) {
-            cards.push_back(std::move(match));
-        }
-    }
-    return cards;
+    return std::move(cards).json();
 }
 
 }  // namespace library

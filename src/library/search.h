@@ -22,9 +22,8 @@ struct SearchRequest {
     std::optional<bool> picker;  // prefer matching titles
 };
 
-// Card summaries, best match first.
-[[nodiscard]] Result<std::vector<Json>> search_cards(sql::Connection& connection, std::int64_t scope,
-                                                     const SearchRequest& request);
+// Card summaries, best match first, in written form.
+[[nodiscard]] Result<Json> search_cards(sql::Connection& connection, std::int64_t scope, const SearchRequest& request);
 
 namespace search {
 

@@ -1,7 +1,6 @@
 #include "library/snapshot.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "library/context.h"
 #include "library/decks.h"
@@ -18,21 +17,17 @@ namespace {
     "SELECT json_object('id',id,'deckId',deck_id,'revision',revision,'structure',json(structure),"                     \
     "'isDefault',json_extract(structure,'$.isDefault')) FROM local_routes r"
 
-void append(std::vector<Json>& list, std::vector<Json> more) {
-    list.insert(list.end(), std::make_move_iterator(more.begin()), std::make_move_iterator(more.end()));
-}
-
-Result<std::vector<Json>> decks(sql::Connection& connection, std::int64_t scope) {
+Result<void> add_decks(WrittenList& list, sql::Connection& connection, std::int64_t scope) {
     static const std::string sql =
         std::string(deck_summary_query) +
         " WHERE d.scope=? AND " DECK_VISIBLE
         " AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.id)"
         " ORDER BY d.id";
-    return rows(connection, sql, scope);
+    return list.add_rows(connection, sql, scope);
 }
 
-Result<std::vector<Json>> folders(sql::Connection& connection, std::int64_t scope) {
-    return rows(connection,
+Result<void> add_folders(WrittenList& list, sql::Connection& connection, std::int64_t scope) {
+    return list.add_rows(connection,
                 "SELECT json_object('id',id,'parentId',parent_id,'title',title,'revision',revision)"
                 " FROM local_folders f WHERE scope=? AND (NOT EXISTS(SELECT 1 FROM local_download_only o"
                 " WHERE o.scope=f.scope AND o.kind='folder' AND o.entity_id=f.id)"
@@ -42,9 +37,9 @@ Result<std::vector<Json>> folders(sql::Connection& connection, std::int64_t scop
                 scope);
 }
 
-Result<std::vector<Json>> cards(sql::Connection& connection, std::int64_t scope) {
+Result<void> add_cards(WrittenList& list, sql::Connection& connection, std::int64_t scope) {
     // A copy made from an archive is matched with the card the server already has, until either is edited.
-    return rows(connection,
+    return list.add_rows(connection,
                 "SELECT json_set(" CARD_SUMMARY ",'$.sortOrder',"
                 "(SELECT json_extract(s.canonical_json,'$.data.sortOrder') FROM local_server_shadows s"
                 " WHERE s.scope=c.scope AND s.entity_kind='card' AND s.entity_id=c.id),'$.archiveMatchId',"
@@ -59,8 +54,8 @@ Result<std::vector<Json>> cards(sql::Connection& connection, std::int64_t scope)
                 scope);
 }
 
-Result<std::vector<Json>> routes(sql::Connection& connection, std::int64_t scope) {
-    return rows(connection,
+Result<void> add_routes(WrittenList& list, sql::Connection& connection, std::int64_t scope) {
+    return list.add_rows(connection,
                 ROUTE_SUMMARY
                 " WHERE scope=? AND NOT EXISTS(SELECT 1 FROM local_material_access a"
                 " WHERE a.scope=r.scope AND a.deck_id=r.deck_id)"
@@ -74,9 +69,9 @@ Result<std::vector<Json>> routes(sql::Connection& connection, std::int64_t scope
 }
 
 struct Material {
-    std::vector<Json> decks;
-    std::vector<Json> cards;
-    std::vector<Json> routes;
+    WrittenList decks;
+    WrittenList cards;
+    WrittenList routes;
     std::vector<Json> catalog;
 };
 
@@ -86,19 +81,17 @@ Result<void> borrow_onboarding(sql::Connection& connection, std::int64_t source,
         return entry["type"].text() == "system" && entry["line_id"].text() == INSTALLER_DECK_ID;
     });
     static const std::string deck_sql = std::string(deck_summary_query) + " WHERE d.scope=? AND d.id=?";
-    TRY_LET(auto deck, rows(connection, deck_sql, source, INSTALLER_DECK_ID));
-    TRY_LET(auto cards, rows(connection,
-                             "SELECT " CARD_SUMMARY CARD_SOURCE "WHERE c.scope=? AND c.deck_id=? ORDER BY c.id", source,
-                             INSTALLER_DECK_ID));
+    TRY(material.decks.add_rows(connection, deck_sql, source, INSTALLER_DECK_ID));
+    TRY(material.cards.add_rows(connection,
+                                "SELECT " CARD_SUMMARY CARD_SOURCE "WHERE c.scope=? AND c.deck_id=? ORDER BY c.id",
+                                source, INSTALLER_DECK_ID));
     TRY_LET(auto routes, rows(connection, ROUTE_SUMMARY " WHERE scope=? AND deck_id=? ORDER BY id", source,
                               INSTALLER_DECK_ID));
     if (std::ranges::none_of(routes, [](const Json& route) { return route["isDefault"] == Json(1); })) {
         TRY_LET(Json route, installation::default_route(connection, source, INSTALLER_DECK_ID));
         routes.push_back(std::move(route));
     }
-    append(material.decks, std::move(deck));
-    append(material.cards, std::move(cards));
-    append(material.routes, std::move(routes));
+    for (const Json& route : routes) material.routes.add(route.dump());
     return {};
 }
 
@@ -107,14 +100,15 @@ Result<void> borrow_onboarding(sql::Connection& connection, std::int64_t source,
 Result<Json> snapshot(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(const std::int64_t revision, workspace_revision(connection, scope));
     Material material;
-    TRY_LET(material.decks, decks(connection, scope));
-    TRY_LET(auto folder_list, folders(connection, scope));
-    TRY_LET(material.cards, cards(connection, scope));
-    TRY_LET(material.routes, routes(connection, scope));
+    TRY(add_decks(material.decks, connection, scope));
+    WrittenList folders;
+    TRY(add_folders(folders, connection, scope));
+    TRY(add_cards(material.cards, connection, scope));
+    TRY(add_routes(material.routes, connection, scope));
     TRY_LET(const bool installed, installation::owns_scope(connection, scope));
     if (installed) {
-        TRY_LET(auto defaults, installation::default_routes(connection, scope));
-        append(material.routes, std::move(defaults));
+        TRY_LET(const auto defaults, installation::default_routes(connection, scope));
+        for (const Json& route : defaults) material.routes.add(route.dump());
     }
     TRY_LET(const auto pending, connection.first_integer(
                                     "SELECT count(*) FROM local_outbox WHERE scope=? AND sync_retired=0"
@@ -129,10 +123,10 @@ Result<Json> snapshot(sql::Connection& connection, std::int64_t scope) {
 
     return Json{{"revision", revision},
                 {"pendingOperations", pending.value_or(0)},
-                {"decks", std::move(material.decks)},
-                {"folders", std::move(folder_list)},
-                {"cards", std::move(material.cards)},
-                {"routes", std::move(material.routes)},
+                {"decks", std::move(material.decks).json()},
+                {"folders", std::move(folders).json()},
+                {"cards", std::move(material.cards).json()},
+                {"routes", std::move(material.routes).json()},
                 {"catalog", std::move(material.catalog)},
                 {"programs", std::move(programs)}};
 }

@@ -9,10 +9,8 @@
     "'downloadOnly',(d.installer_digest IS NOT NULL OR EXISTS(SELECT 1 FROM local_download_only o"                     \
     " WHERE o.scope=c.scope AND o.kind='card' AND o.entity_id=c.id)),"                                                 \
     "'editorRevision',c.canonical_editor_revision,"                                                                    \
-    "'orientation',json_extract(c.bundle,'$.document.card.orientation'),"                                              \
-    "'tags',json_extract(c.bundle,'$.meta.tags'),"                                                                     \
-    "'recallItemsCount',json_array_length(c.bundle,'$.recallItems'),"                                                  \
-    "'quizzesCount',json_array_length(c.bundle,'$.quizzes'),"                                                          \
+    "'orientation',c.orientation,'tags',json(c.tags),"                                                                 \
+    "'recallItemsCount',c.recall_items_count,'quizzesCount',c.quizzes_count,"                                          \
     "'selectionsCount',(SELECT count(*) FROM local_card_refs r WHERE r.scope=c.scope AND r.card_id=c.id))"
 
 #define CARD_SOURCE " FROM local_cards c JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id "

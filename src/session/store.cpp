@@ -50,7 +50,8 @@ LocalResult<Store> Store::open(const std::filesystem::path& directory) {
     TRY(connection.script("PRAGMA journal_mode=WAL;"
                           "PRAGMA synchronous=FULL;"
                           "PRAGMA foreign_keys=ON;"
-                          "PRAGMA secure_delete=ON;"));
+                          "PRAGMA secure_delete=ON;"
+                          "PRAGMA cache_size=-65536;"));
     TRY(migrate(connection, version));
     return Store(std::move(connection));
 }

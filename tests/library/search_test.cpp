@@ -48,7 +48,7 @@ TEST(Search, ReadsTextOutOfHtml) {
 
 struct SearchCards : testing::Test, test::Shelf {
     std::string find(library::SearchRequest request) {
-        return test::ids(Json::array(test::must(library::search_cards(connection(), scope, request))));
+        return test::ids(test::must(Json::parse(test::must(library::search_cards(connection(), scope, request)).dump())));
     }
     std::string find(const char* query) { return find(library::SearchRequest{query, {}, {}, {}, {}}); }
 };

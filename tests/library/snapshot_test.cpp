@@ -9,7 +9,7 @@
 namespace {
 
 struct Snapshot : testing::Test, test::Shelf {
-    Json take() { return test::must(library::snapshot(connection(), where)); }
+    Json take() { return test::must(Json::parse(test::must(library::snapshot(connection(), where)).dump())); }
     std::string listed(const char* key) { return test::ids(take()[key]); }
     // From here on, material goes to an account's library.
     void enter_account() {

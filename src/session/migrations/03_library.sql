@@ -49,8 +49,13 @@ CREATE TABLE local_cards (
     canonical_assessment_version INTEGER,
     canonical_thumbnail_version INTEGER,
     canonical_links_version INTEGER,
-    bundle TEXT NOT NULL CHECK (json_valid(bundle)),
+    -- What lists show of the bundle. Stored before it, so that they needn't read and parse every document.
+    orientation TEXT AS (json_extract(bundle, '$.document.card.orientation')) STORED,
+    tags TEXT AS (bundle -> '$.meta.tags') STORED,
+    recall_items_count INTEGER AS (json_array_length(bundle, '$.recallItems')) STORED,
+    quizzes_count INTEGER AS (json_array_length(bundle, '$.quizzes')) STORED,
     normalized_tags TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(normalized_tags)),
+    bundle TEXT NOT NULL CHECK (json_valid(bundle)),
     PRIMARY KEY (scope, id),
     UNIQUE (scope, deck_id, card_key),
     FOREIGN KEY (scope, deck_id) REFERENCES local_decks(scope, id) ON DELETE CASCADE

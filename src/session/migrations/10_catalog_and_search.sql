@@ -28,6 +28,9 @@ CREATE VIRTUAL TABLE local_card_search USING fts5(
     title, body, assessment, tokenize = "unicode61 remove_diacritics 0 tokenchars '-'"
 );
 
+-- A card is also found by its key, whatever the letter case.
+CREATE INDEX local_card_key ON local_cards(scope, card_key COLLATE NOCASE, id);
+
 CREATE TRIGGER local_card_search_delete AFTER DELETE ON local_cards
 BEGIN
     DELETE FROM local_card_search WHERE rowid = OLD.rowid;
