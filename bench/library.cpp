@@ -1,17 +1,36 @@
 // The local library at the size of a diligent learner's: 10,000 cards in 200 decks.
 #include "library/library.h"
 
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <functional>
 #include <random>
 
 #include "library/search.h"
 #include "library/snapshot.h"
-#include "report.h"
 #include "support/profile.h"
 
 namespace {
 
 constexpr int decks = 200;
 constexpr int cards_in_deck = 50;
+
+// The median of several runs.
+double milliseconds(int runs, const std::function<void()>& work) {
+    std::vector<double> times;
+    for (int i = 0; i < runs; ++i) {
+        const auto start = std::chrono::steady_clock::now();
+        work();
+        times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+    }
+    std::ranges::nth_element(times, times.begin() + runs / 2);
+    return times[static_cast<std::size_t>(runs / 2)];
+}
+
+void report(const std::string& name, double value, double aim, const std::string& note) {
+    std::printf("%s\t%f\t%g\t%s\n", name.c_str(), value, aim, note.c_str());
+}
 
 // Invented words, the first of them used most, as in any language.
 class Words {
@@ -94,19 +113,19 @@ void measure_search(test::Profile& profile, const char* name, const std::string&
     const auto expression = test::must(library::search::query(query));
     std::size_t found = 0;
     // What the index by itself answers: the matches with their indexed titles, ranked.
-    const double bare = bench::milliseconds(21, [&] {
+    const double bare = milliseconds(21, [&] {
         auto rows = test::must(profile.connection().query(
             "SELECT rowid, title FROM local_card_search WHERE local_card_search MATCH ?"
             " ORDER BY bm25(local_card_search)",
             *expression));
         for (found = 0; test::must(rows.step()); ++found) (void)test::must(rows.text(1));
     });
-    const double search = bench::milliseconds(21, [&] {
+    const double search = milliseconds(21, [&] {
         (void)test::must(library::search_cards(profile.connection(), profile.scope, {query, {}, {}, {}, {}}));
     });
-    const std::string label = std::string(name) + " (" + std::to_string(found) + " found)";
-    bench::report(label, search, 30, "ms");
-    bench::report(label + " / bare", search / bare, 2, "x");
+    const std::string note = std::to_string(found) + " cards found";
+    report(name, search, 30, "ms, " + note);
+    report(std::string(name) + " / bare", search / bare, 2, "times the bare full-text query, " + note);
 }
 
 }  // namespace
@@ -121,6 +140,6 @@ int main() {
     measure_search(profile, "search common", words.next());
 
     const double snapshot =
-        bench::milliseconds(5, [&] { (void)test::must(library::snapshot(profile.connection(), profile.scope)).dump(); });
-    bench::report("snapshot per deck", snapshot / decks, 1, "ms");
+        milliseconds(5, [&] { (void)test::must(library::snapshot(profile.connection(), profile.scope)).dump(); });
+    report("snapshot", snapshot / decks, 1, "ms for each deck of 50 cards");
 }
