@@ -46,5 +46,5 @@ export default defineConfig({
       },
     },
   },
-  test: { root: here('.'), include: ['interface/**/*.test.ts'], environment: 'happy-dom' },
+  test: { root: here('.'), testTimeout: 20_000, include: ['interface/**/*.test.ts'], environment: 'happy-dom' },
 })

@@ -1,3 +1,4 @@
+import { createLocalLearning } from '@/learning/localLearning'
 import { DeckImportError, type ImportArchive } from '@/library/archiveImport'
 import { archives, errorMessage, localLibrary, type InstallationIdentity } from './bridge'
 import { LocalLibraryAdapter } from './localLibrary'
@@ -25,6 +26,8 @@ export function createInstallationProfile(
     (cards) => library.invalidateThumbnails(cards),
   )
 
+  const learning = createLocalLearning(identity, library)
+
   const importArchive: ImportArchive = async (intent) => {
     try {
       const answer = await archives.importDeck(identity, intent)
@@ -48,7 +51,7 @@ export function createInstallationProfile(
     saveLocal: (localDeck: string) => archives.save(identity, { localDeck }),
   }
 
-  return { identity, key: JSON.stringify(identity), library, thumbnails, importArchive, archiveExport }
+  return { identity, key: JSON.stringify(identity), library, learning, thumbnails, importArchive, archiveExport }
 }
 
 export type InstallationProfile = ReturnType<typeof createInstallationProfile>

@@ -1,5 +1,6 @@
-import { defineAsyncComponent, h, type Component } from 'vue'
+import { defineAsyncComponent, type Component } from 'vue'
 import LibraryPage from '@/library/LibraryPage.vue'
+import UnbuiltPage from './UnbuiltPage.vue'
 
 const files = import.meta.glob<{ default: Component }>([
   '../library/DeckPage.vue',
@@ -11,9 +12,7 @@ const files = import.meta.glob<{ default: Component }>([
 
 const page = (file: string): Component => {
   const load = files[`../${file}.vue`]
-  return load
-    ? defineAsyncComponent(async () => (await load()).default)
-    : () => h('p', { class: 'list-state' }, 'Этот экран ещё не готов.')
+  return load ? defineAsyncComponent(async () => (await load()).default) : UnbuiltPage
 }
 
 /** The screens that the main window shows for its routes. All but the first load when they are opened. */
@@ -33,3 +32,6 @@ export const pages = {
   ProfileSettingsPage: page('account/ProfileSettingsPage'),
   BillingPage: page('account/BillingPage'),
 }
+
+/** The deck page offers learning only where its screens exist. */
+export const canLearn = pages.StudyPage !== UnbuiltPage

@@ -1,5 +1,5 @@
-import { inject, type InjectionKey, type Ref } from 'vue'
 import { LearningRouteUpdated } from '@/learning/learningRouteUpdated'
+import { useLocalLearning } from '@/learning/localLearning'
 import { useUiStore } from '@/shared/ui'
 
 /** What the library uses of the learning services that the desktop page provides. */
@@ -19,12 +19,10 @@ export interface ReviewSummary {
   resumeMode?: 'scheduled' | 'extra' | null
 }
 
-type Provided = LibraryLearning | null | undefined | Readonly<Ref<LibraryLearning | null | undefined>>
-const localLearningKey = 'localLearning' as unknown as InjectionKey<Provided>
-
-export function useLibraryLearning() {
-  const provided = inject(localLearningKey, undefined)
-  return () => (provided && 'value' in provided ? provided.value : provided) ?? undefined
+/** The function answers undefined while there is no learning on this device. */
+export function useLibraryLearning(): () => LibraryLearning | undefined {
+  const provided = useLocalLearning()
+  return () => provided.value
 }
 
 /** Starts a test of a route; one whose route changed meanwhile starts anew when the user agrees. */

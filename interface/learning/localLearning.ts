@@ -1,0 +1,80 @@
+import { inject, ref, type InjectionKey, type Ref } from 'vue'
+import { localLibrary, type Identity } from '@/desktop/bridge'
+import { newEntityId, newOperationId } from '@/desktop/identifiers'
+import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
+import { errorCode, errorMessage } from '@/shared/errors'
+import { KeyedReadCache } from '@/shared/keyedReadCache'
+import * as figures from './localStatistics'
+import type { LearningFigures, ReviewFigures, StatisticsFilter, StatisticsSource } from './localStatistics'
+import { createReviewAdapter, type SendReview } from './reviewAdapter'
+import type { ReviewRating } from './reviewScheduler'
+import { createStudyAdapter } from './studyAdapter'
+import { createTestsAdapter, type SendLearning } from './testsAdapter'
+
+type DatedFilter = StatisticsFilter & { from: string; to: string }
+
+function createStatistics(library: LocalLibraryAdapter, sendLearning: SendLearning, sendReview: SendReview) {
+  // One screen asks for several figures at once: they are counted from the same answers.
+  const sources = new KeyedReadCache<StatisticsSource>({ inactiveLimit: 1 })
+  const source = () =>
+    sources.read(String(library.reads.revision), async () => {
+      const [learning, review] = await Promise.all([
+        sendLearning<LearningFigures>({ type: 'statistics' }),
+        sendReview<ReviewFigures>({ type: 'statistics' }),
+      ])
+      return { learning, review }
+    })
+  return {
+    /** Reactive; rises whenever the figures may have changed. */
+    get revision() {
+      return library.reads.revision
+    },
+    overview: async (filter: StatisticsFilter) => figures.overview(await source(), filter),
+    cards: async (filter: StatisticsFilter, segment: figures.CardSegment, cursor?: string | null) =>
+      figures.cards(await source(), filter, segment, cursor),
+    reviewHistory: async (filter: StatisticsFilter, ratings: ReviewRating[], cursor?: string | null) =>
+      figures.reviewHistory(await source(), filter, ratings, cursor),
+    reviewActivity: async (filter: DatedFilter) => figures.reviewActivity(await source(), filter),
+    testHistory: async (filter: StatisticsFilter, cursor?: string | null) =>
+      figures.testHistory(await source(), filter, cursor),
+    filterOptions: async () => figures.filterOptions(await source()),
+  }
+}
+
+/** Studying, tests, reviews and statistics over one profile's library. */
+export function createLocalLearning(identity: Identity, library: LocalLibraryAdapter) {
+  const sendLearning: SendLearning = (request) => localLibrary(identity, { type: 'learning', request })
+  const sendReview: SendReview = async (request) => {
+    try {
+      return await localLibrary(identity, { type: 'review', request })
+    } catch (error) {
+      throw Object.assign(new Error(errorMessage(error), { cause: error }), { code: errorCode(error) })
+    }
+  }
+  const invalidateReads = () => library.reads.invalidate()
+  const common = { send: sendLearning, invalidateReads, newId: () => newEntityId(), newOperation: newOperationId }
+  const { tests, previewRoute } = createTestsAdapter({
+    ...common,
+    library: {
+      getDeck: (deck) => library.getDeck(deck),
+      getDeckStudy: (deck, options) => library.getDeckStudy(deck, options),
+      deckCardIds: async (deck) => (await library.readDeckCardIndex(deck)).cards.map(({ id }) => id),
+    },
+  })
+  return {
+    library,
+    canEditDeck: (_deckId: string) => true,
+    study: createStudyAdapter({ ...common, library }),
+    tests,
+    previewRoute,
+    review: createReviewAdapter(sendReview, invalidateReads),
+    statistics: createStatistics(library, sendLearning, sendReview),
+  }
+}
+
+export type LocalLearning = ReturnType<typeof createLocalLearning>
+
+export const localLearningKey = 'localLearning' as unknown as InjectionKey<Readonly<Ref<LocalLearning | undefined>>>
+
+/** Undefined while no profile is open. */
+export const useLocalLearning = () => inject(localLearningKey, ref(undefined))
