@@ -19,6 +19,10 @@ void Desktop::request_close(const std::string& window) {
     const auto step = window_close.request(window);
     if (step.kind == window_close::WindowClose::Step::OfferForce) return offer_forced_close(window);
     if (step.kind == window_close::WindowClose::Step::Wait) return;
+    if (window == "main" && !interface_started) {
+        Shell::work([this, request = step.request] { (void)finish_main_close(request, true); });
+        return;
+    }
     shell->find(window)->emit("desktop-close", step.request);
 
     struct Waiting {

@@ -43,6 +43,8 @@ public:
     }
     std::unique_ptr<window_shell::Shell> shell;
 
+    std::atomic_bool interface_started = false;  // a page that is still loading has nothing to save
+
     // Closing. `closing` refuses new commands; `operations` tells when the running ones have ended.
     window_close::WindowClose window_close;
     window_close::OperationsLock operations;
@@ -75,9 +77,13 @@ public:
     // Runs `start` on the main thread and waits for the answer that it hands to `done`. Workers only.
     template <typename Answer>
     static Answer on_main(std::function<void(std::function<void(Answer)> done)> start) {
-        std::promise<Answer> promise;
-        window_shell::Shell::post([&] { start([&](Answer answer) { promise.set_value(std::move(answer)); }); });
-        return promise.get_future().get();
+        // Shared: this thread may be gone from here before the other has left set_value().
+        const auto promise = std::make_shared<std::promise<Answer>>();
+        auto answer = promise->get_future();
+        window_shell::Shell::post([promise, start = std::move(start)] {
+            start([promise](Answer answer) { promise->set_value(std::move(answer)); });
+        });
+        return answer.get();
     }
     // The system's file chooser over a window. Nothing: the user cancelled.
     library::Result<std::optional<std::filesystem::path>> choose(const std::string& window,

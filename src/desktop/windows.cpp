@@ -81,6 +81,7 @@ void Desktop::page_terminated(WebKitWebProcessTerminationReason reason) {
                                                            .go_on = true});
         if (choice != desktop::IncidentChoice::Continue) return leave();
         handling_termination_ = false;
+        interface_started = false;
         if (Window* main = shell->find("main")) main->reload();
     });
 }

@@ -20,7 +20,7 @@ const closeRecords = () =>
     .map((record) => record.result.status)
 
 test('the page settles its work and the application ends', async () => {
-  await app.invoke('request_window_close')
+  await app.closeWindow()
   await app.ended()
   expect(closeRecords()).toEqual(['waiting', 'ready'])
 })

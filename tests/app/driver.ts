@@ -163,6 +163,7 @@ export class App {
       }
     }
     await this.request('POST', `/session/${this.session}/timeouts`, { script: 30_000 })
+    await this.until(() => document.querySelector('#app')?.childElementCount)
   }
 
   private async request(method: string, path: string, body?: unknown): Promise<unknown> {
@@ -315,6 +316,11 @@ export class App {
       if (i === 500) throw new Error(`${lines.length} of ${count} dialogs: ${lines}`)
       await sleep(30)
     }
+  }
+
+  /** Asks the window to close, as its close button does. It may be gone before it has answered. */
+  async closeWindow() {
+    await this.invoke('request_window_close').catch(() => {})
   }
 
   /** The application's process, while it runs. */

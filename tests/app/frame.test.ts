@@ -14,7 +14,9 @@ afterAll(() => app.close())
 const focused = () => app.eval(() => document.activeElement?.textContent?.trim() || document.activeElement?.ariaLabel)
 
 test('a dialog keeps the keyboard inside and gives it back', async () => {
-  await app.eval(() => [...document.querySelectorAll('button')].find(({ innerText }) => innerText.includes('О приложении'))!.focus())
+  await app.eval(() =>
+    [...document.querySelectorAll('button')].find(({ innerText }) => innerText.includes('О приложении'))!.focus(),
+  )
   await app.keys(Key.Enter)
   await app.find('text=Сорвела для Linux')
   for (let presses = 0; presses < 8; presses += 1) await app.keys(Key.Tab)

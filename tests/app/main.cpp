@@ -55,6 +55,14 @@ public:
             [](gpointer data) { delete static_cast<Waiting*>(data); });
     }
 
+    // Waits for the answer, keeping the main loop going.
+    std::string ask_now(const Json& question) const {
+        std::optional<std::string> answer;
+        ask(question, [&](std::string text) { answer = std::move(text); });
+        while (!answer) g_main_context_iteration(nullptr, true);
+        return *answer;
+    }
+
 private:
     std::filesystem::path folder_;
 };
@@ -74,6 +82,11 @@ void answer_from(const Answers& answers, desktop::Surroundings& surroundings) {
                     [done](const std::string& answer) {
                         done(answer == "ok" ? desktop::Printed::Done : desktop::Printed::Failed);
                     });
+    };
+    surroundings.present_incident = [answers](const desktop::IncidentNotice& notice) {
+        const auto answer = answers.ask_now(Json{{"incident", notice.message}, {"code", notice.code}, {"restore", notice.restore}});
+        if (answer == "restore") return desktop::IncidentChoice::Restore;
+        return answer == "continue" ? desktop::IncidentChoice::Continue : desktop::IncidentChoice::Close;
     };
     surroundings.browse = [answers](const std::string& address) {
         answers.note(Json{{"browse", address}});

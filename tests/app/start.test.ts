@@ -1,4 +1,5 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { App, type AppOptions } from './driver'
@@ -75,4 +76,24 @@ test('an unusable data directory ends the start with a clear text', async () => 
   expect(status).toBe(1)
   expect(stderr).toContain('Не удалось запустить Сорвелу. Каталог данных')
   expect(readFileSync(join(data, 'ru.sorvela.desktop'), 'utf8')).toBe('')
+})
+
+test('a damaged or newer database is told, left as it was, and ends the start', async () => {
+  await start()
+  const profile = join(app!.data, 'other', 'ru.sorvela.desktop')
+  mkdirSync(profile, { recursive: true })
+  const file = join(profile, 'session.sqlite3')
+  const newer = () => execFileSync('sqlite3', [file, 'CREATE TABLE a(b); PRAGMA user_version=24;'])
+  const damaged = () => writeFileSync(file, 'not a database '.repeat(100))
+  let asked = 0
+  for (const make of [newer, damaged]) {
+    make()
+    const before = readFileSync(file)
+    app!.answer('close')
+    const { status } = await app!.second([], { XDG_DATA_HOME: join(app!.data, 'other') })
+    expect(status).toBe(1)
+    expect((await app!.asked(++asked)).at(-1)).toMatchObject({ incident: 'Не удалось открыть локальный профиль.' })
+    expect(readFileSync(file).equals(before)).toBe(true)
+    rmSync(file)
+  }
 })
