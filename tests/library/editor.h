@@ -21,7 +21,8 @@ struct Editor : Profile {
 
     library::Result<Json> run_command(Json command) {
         who.current_time = now;
-        return library.run(connection(), who, must(library::Command::decode(command)));
+        TRY_LET(const Json answer, library.run(connection(), who, must(library::Command::decode(command))));
+        return must(Json::parse(answer.dump()));  // as the interface reads it: some lists are only text until then
     }
     library::Result<Json> mutate(Json change, const std::string& operation = library::new_operation_id()) {
         return run_command(Json{{"type", "mutate"}, {"operation", operation}, {"change", std::move(change)}});
