@@ -15,13 +15,11 @@ export const iconNames = [
   'sidebar-notifications', 'sidebar-open', 'sidebar-password', 'sidebar-payments', 'sidebar-profile-details',
   'sidebar-program-notes', 'sidebar-review', 'sidebar-selection', 'sidebar-status', 'sidebar-subscription',
   'sidebar-system-deck', 'sidebar-tag', 'sort-amount-down', 'sort-amount-up', 'sort', 'statistics', 'storefront',
-  'study-step-test', 'table', 'tag', 'unlock', 'user', 'search', 'copy', 'device', 'external', 'print', 'warning',
-  'undo', 'redo', 'zoom-in', 'zoom-out', 'bold', 'italic', 'underline', 'strikethrough', 'superscript', 'subscript',
-  'align-left', 'align-center', 'align-right', 'align-justify', 'align-top', 'align-middle', 'align-bottom',
-  'list-bullets', 'list-numbers', 'indent', 'outdent', 'text', 'text-color', 'highlight', 'clear-format', 'link',
-  'image', 'code', 'diagram', 'shape', 'rectangle', 'ellipse', 'triangle', 'line', 'arrow-diagonal', 'eraser',
-  'cursor', 'hand', 'group', 'ungroup', 'bring-forward', 'send-backward', 'distribute-horizontal',
-  'distribute-vertical', 'rotate', 'crop', 'keyboard', 'sparkle', 'flame', 'calendar', 'cloud-sync', 'cloud-off',
+  'study-step-test', 'table', 'tag', 'unlock', 'user', 'search', 'copy', 'device', 'print', 'warning', 'undo',
+  'redo', 'zoom-in', 'zoom-out', 'bold', 'italic', 'underline', 'superscript', 'subscript', 'align-left',
+  'align-center', 'align-right', 'align-justify', 'text', 'text-color', 'highlight', 'link', 'image', 'code',
+  'diagram', 'shape', 'rectangle', 'ellipse', 'line', 'eraser', 'cursor', 'group', 'ungroup', 'rotate', 'crop',
+  'keyboard',
 ] as const
 
 export type IconName = (typeof iconNames)[number]

@@ -50,6 +50,18 @@ std::expected<std::filesystem::path, std::string> prepare_data_directory() {
     return path;
 }
 
+// For every window and dialog. Without its picture the application works as well.
+void set_default_icon(const config::Assets& assets) {
+    const auto picture = assets.get("/sorvela-192.png");
+    if (!picture) return;
+    GdkPixbufLoader* loader = gdk_pixbuf_loader_new();
+    const auto* bytes = reinterpret_cast<const guchar*>(picture->data());
+    const bool written = gdk_pixbuf_loader_write(loader, bytes, picture->size(), nullptr);
+    const bool closed = gdk_pixbuf_loader_close(loader, nullptr);
+    if (written && closed) gtk_window_set_default_icon(gdk_pixbuf_loader_get_pixbuf(loader));
+    g_object_unref(loader);
+}
+
 std::expected<int, std::string> start(std::span<const std::string_view> arguments, Surroundings surroundings) {
     TRY_LET(const auto launch, instance::Launch::parse(arguments));
     TRY_LET(const auto data_directory, prepare_data_directory());
@@ -65,6 +77,7 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
     if (launch.kind != instance::Launch::Focus) desktop.intents.add(launch);
 
     if (!gtk_init_check(nullptr, nullptr)) return Problem("Нет доступа к экрану.");
+    set_default_icon(desktop.surroundings.assets);
     incident::OPERATION = incident::Operation{"app_start", "prepare"};
     incident::origin(std::nullopt);
     if (const auto ended = open_profile(desktop, launch.kind == instance::Launch::Recovery)) return *ended;
