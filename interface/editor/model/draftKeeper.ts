@@ -35,7 +35,7 @@ export class DraftKeeper {
     this.writing = Promise.resolve(this.write()).catch(() => {})
     await this.writing
     this.writing = null
-    this.pause = 10 * (this.now() - start)
+    this.pause = Math.min(5000, 5 * (this.now() - start))
     if (this.again) this.touch()
     this.again = false
   }

@@ -1,0 +1,157 @@
+import { execFileSync } from 'node:child_process'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { CardBundle, CardNode } from '@/document/types'
+import { App, Key } from './driver'
+
+// The editor's own page (see CONTRIBUTING.md) over the real library of the application.
+interface EditorPage {
+  openEditor(cardId?: string): void
+  library: { editor: { getCard(id: string): Promise<{ bundle: CardBundle }> } }
+}
+
+let app: App
+let cardId = ''
+
+const tool = (label: string) => app.click(`button[aria-label="${label}"]`)
+const settled = (ms = 150) => new Promise((done) => setTimeout(done, ms))
+
+async function open(id?: string) {
+  await app.until(() => 'openEditor' in window)
+  await app.eval((card) => (window as unknown as EditorPage).openEditor(card), id)
+  await app.find(id ? '.workspace-page' : 'text=Создать карточку')
+  await settled(300)
+}
+
+async function stored(): Promise<CardBundle> {
+  const card = await app.eval((id) => (window as unknown as EditorPage).library.editor.getCard(id), cardId)
+  return card.bundle
+}
+const kinds = (nodes: CardNode[]) => nodes.map((node) => (node.type === 'shape' ? node.shape : node.type)).sort()
+
+async function save() {
+  await app.keys(Key.Control + 's')
+  await app.until(() => document.querySelector<HTMLButtonElement>('.workspace-actions .btn-primary')?.disabled)
+}
+
+/** Gives an event of the clipboard or of drag and drop what another application would put into it. */
+function hand(kind: 'paste' | 'drop', target: string, data: Record<string, string>, image = false) {
+  return app.eval(
+    async (kind, target, data, image) => {
+      const transfer = new DataTransfer()
+      for (const [type, value] of Object.entries(data)) transfer.setData(type, value)
+      if (image) {
+        const canvas = Object.assign(document.createElement('canvas'), { width: 300, height: 200 })
+        canvas.getContext('2d')!.fillRect(20, 20, 100, 100)
+        const blob = await new Promise<Blob | null>((done) => canvas.toBlob(done))
+        transfer.items.add(new File([blob!], 'схема.png', { type: 'image/png' }))
+      }
+      const element = document.querySelector(target)!
+      const { left, top } = element.getBoundingClientRect()
+      const init = { bubbles: true, cancelable: true }
+      element.dispatchEvent(
+        kind === 'paste'
+          ? new ClipboardEvent('paste', { ...init, clipboardData: transfer })
+          : new DragEvent('drop', { ...init, dataTransfer: transfer, clientX: left + 200, clientY: top + 200 }),
+      )
+    },
+    kind,
+    target,
+    data,
+    image,
+  )
+}
+
+beforeAll(async () => {
+  execFileSync('npm', ['run', '--silent', 'editor', '--', '--logLevel', 'error'])
+  app = await App.start({ env: { SORVELA_INTERFACE: 'build/editor' }, display: { width: 1400, height: 960 } })
+})
+afterAll(() => app.close())
+
+test('a new card takes every kind of block and comes back from the library as it was', async () => {
+  await open()
+  await app.type('.app-dialog input[required]', ' о сетях')
+  await app.click('text=Сохранить')
+  await app.find('.workspace-page')
+  cardId = await app.eval(async () => {
+    const { library } = window as unknown as { library: { reads: { readCards(query: object): Promise<{ cards: { id: string }[] }> } } }
+    return (await library.reads.readCards({})).cards[0]!.id
+  })
+  for (const name of ['текст', 'таблицу', 'код', 'прямоугольник']) await tool(`Добавить ${name}`)
+  await tool('Добавить формулу')
+  await app.find('math-field')
+  await settled(500)
+  await app.keys('x+1')
+  await app.keys(Key.Escape)
+  await tool('Добавить диаграмму')
+  await app.keys(Key.Escape)
+  await hand('drop', '.workspace-page', {}, true)
+  await app.find('.node-image img')
+  await hand('paste', '.workspace-page', { 'text/plain': 'SYN\tначало\nFIN\tконец' })
+  await hand('paste', '.workspace-page', { 'text/html': '<div>Со <b>страницы</b><script>1</script></div>' })
+  await save()
+  const { title, document, assets } = await stored()
+  expect(title).toBe('Новая карточка о сетях')
+  expect(kinds(document.nodes)).toEqual(
+    ['code', 'diagram', 'formula', 'image', 'rectangle', 'table', 'table', 'text', 'text'],
+  )
+  expect(document.nodes.find((node) => node.type === 'formula')).toMatchObject({ latex: 'x+1' })
+  expect(document.nodes.at(-1)).toMatchObject({ content: { html: '<p>Со <b>страницы</b></p>' } })
+  expect(assets).toMatchObject([{ name: 'схема.png', url: expect.stringMatching(/^data:image\/png/) }])
+})
+
+test('undo goes back past a save, and what it brings back can be saved again', async () => {
+  const before = (await stored()).document.nodes.length
+  for (let step = 0; step < 3; step++) await app.keys(Key.Control + 'z')
+  await save()
+  expect((await stored()).document.nodes).toHaveLength(before - 3)
+  for (let step = 0; step < 3; step++) await app.keys(Key.Control + Key.Shift + 'z')
+  await save()
+  const { document, assets } = await stored()
+  expect([document.nodes.length, assets.length]).toEqual([before, 1])
+})
+
+test('questions keep their identity when undo crosses the save that gave it', async () => {
+  await tool('Добавить вопрос для повторения')
+  await app.type('textarea[placeholder="Вопрос для повторения"]', 'Сколько шагов?')
+  await app.type('textarea[placeholder="Ответ"]', 'Три')
+  await app.click('.app-dialog .btn-primary')
+  await tool('Добавить текст')
+  await save()
+  const [question] = (await stored()).recallItems
+  await app.keys(Key.Control + 'z')
+  await save()
+  expect((await stored()).recallItems).toEqual([question])
+  expect(question!.id).toMatch(/^[0-9A-Z]{26}$/)
+})
+
+test('text typed while a save runs stays and keeps the card unsaved', async () => {
+  await tool('Добавить текст')
+  const text = '.workspace-node.node-text:last-of-type'
+  await app.mouse(text, { clicks: 2 })
+  await app.find(`${text} [contenteditable]`)
+  await settled()
+  await app.keys('раз' + Key.Control + 's')
+  await app.keys('два')
+  await settled(800)
+  expect(await app.text(text)).toContain('раздва')
+  await app.keys(Key.Escape)
+  await save()
+  expect(JSON.stringify((await stored()).document)).toContain('раздва')
+})
+
+test('a crash costs the last moments only, and the work can still be thrown away', async () => {
+  await tool('Открыть фигуры')
+  await app.click('text=Добавить эллипс')
+  const drafts = () => app.sql("SELECT count(*) FROM profile_work WHERE id LIKE 'editor-draft:%' AND document LIKE '%ellipse%'")
+  await expect.poll(drafts, { timeout: 8000 }).toEqual(['1'])
+  await app.restart()
+  await app.until(() => 'openEditor' in window)
+  expect(kinds((await stored()).document.nodes)).not.toContain('ellipse')
+  await open(cardId)
+  expect(await app.eval(() => document.querySelectorAll('.node-shape').length)).toBe(2)
+  await tool('Закрыть редактор')
+  await app.click('text=Не сохранять')
+  await app.find('#closed')
+  await open(cardId)
+  expect(await app.eval(() => document.querySelectorAll('.node-shape').length)).toBe(1)
+})

@@ -1,0 +1,56 @@
+// The card editor alone in a window of the application. `openEditor` is for the tests: a card's id opens that card, none
+// makes a new one in the page's own deck.
+import { createPinia } from 'pinia'
+import { createApp, defineComponent, h, shallowRef } from 'vue'
+import { createInstallationProfile } from '@/desktop/installationProfile'
+import { events, session } from '@/desktop/bridge'
+import { PendingWrites } from '@/desktop/pendingWrites'
+import { answerCloseRequest } from '@/desktop/windowClose'
+import ApiCardEditModal from '@/editor/ApiCardEditModal.vue'
+import GlobalConfirm from '@/shared/GlobalConfirm.vue'
+import GlobalToast from '@/shared/GlobalToast.vue'
+import '../../interface/styles'
+
+const writes = new PendingWrites()
+
+async function openLibrary() {
+  for (;;) {
+    const status = await session.status()
+    if (status.state === 'local') {
+      const { installation_id, context_id } = status
+      return createInstallationProfile({ installation_id, context_id }, writes, () => true).library
+    }
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+}
+
+const library = await openLibrary()
+const [known] = (await library.reads.sources()).filter((deck) => deck.title === 'Проба')
+const deck = known ?? (await library.createDeck({ title: 'Проба' }))
+const opened = shallowRef<{ cardId: string | null } | null>(null)
+
+const page = defineComponent(() => () => [
+  opened.value
+    ? h(ApiCardEditModal, {
+        ...opened.value,
+        deckId: deck.id,
+        gateway: library.editor,
+        allowDelete: true,
+        onClose: () => (opened.value = null),
+        onDeleted: () => (opened.value = null),
+      })
+    : h('p', { id: 'closed' }, 'Редактор закрыт'),
+  h(GlobalToast),
+  h(GlobalConfirm),
+])
+
+createApp(page).use(createPinia()).mount('#app')
+void events.close((requestId) =>
+  answerCloseRequest(requestId, { settleWrites: () => writes.settle(), prepare() {}, recover() {} }),
+)
+
+Object.assign(window, {
+  library,
+  deck,
+  openEditor: (cardId: string | null = null) => (opened.value = { cardId }),
+})
