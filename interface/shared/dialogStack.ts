@@ -5,6 +5,10 @@ const mark = () => document.body.classList.toggle('has-open-dialog', open.length
 
 export const dialogStack = {
   add(panel: HTMLElement) {
+    // Where a dialog stands in the page says nothing about when it was opened.
+    const overlay = panel.parentElement
+    const below = open.at(-1)?.parentElement
+    if (overlay && below) overlay.style.zIndex = String(Number(getComputedStyle(below).zIndex) + 1)
     open.push(panel)
     mark()
   },

@@ -73,7 +73,9 @@ test('a new card takes every kind of block and comes back from the library as it
   await app.click('text=Сохранить')
   await app.find('.workspace-page')
   cardId = await app.eval(async () => {
-    const { library } = window as unknown as { library: { reads: { readCards(query: object): Promise<{ cards: { id: string }[] }> } } }
+    const { library } = window as unknown as {
+      library: { reads: { readCards(query: object): Promise<{ cards: { id: string }[] }> } }
+    }
     return (await library.reads.readCards({})).cards[0]!.id
   })
   for (const name of ['текст', 'таблицу', 'код', 'прямоугольник']) await tool(`Добавить ${name}`)
@@ -91,9 +93,17 @@ test('a new card takes every kind of block and comes back from the library as it
   await save()
   const { title, document, assets } = await stored()
   expect(title).toBe('Новая карточка о сетях')
-  expect(kinds(document.nodes)).toEqual(
-    ['code', 'diagram', 'formula', 'image', 'rectangle', 'table', 'table', 'text', 'text'],
-  )
+  expect(kinds(document.nodes)).toEqual([
+    'code',
+    'diagram',
+    'formula',
+    'image',
+    'rectangle',
+    'table',
+    'table',
+    'text',
+    'text',
+  ])
   expect(document.nodes.find((node) => node.type === 'formula')).toMatchObject({ latex: 'x+1' })
   expect(document.nodes.at(-1)).toMatchObject({ content: { html: '<p>Со <b>страницы</b></p>' } })
   expect(assets).toMatchObject([{ name: 'схема.png', url: expect.stringMatching(/^data:image\/png/) }])
@@ -142,7 +152,8 @@ test('text typed while a save runs stays and keeps the card unsaved', async () =
 test('a crash costs the last moments only, and the work can still be thrown away', async () => {
   await tool('Открыть фигуры')
   await app.click('text=Добавить эллипс')
-  const drafts = () => app.sql("SELECT count(*) FROM profile_work WHERE id LIKE 'editor-draft:%' AND document LIKE '%ellipse%'")
+  const drafts = () =>
+    app.sql("SELECT count(*) FROM profile_work WHERE id LIKE 'editor-draft:%' AND document LIKE '%ellipse%'")
   await expect.poll(drafts, { timeout: 8000 }).toEqual(['1'])
   await app.restart()
   await app.until(() => 'openEditor' in window)
