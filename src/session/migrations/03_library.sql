@@ -60,8 +60,8 @@ CREATE TABLE local_cards (
     UNIQUE (scope, deck_id, card_key),
     FOREIGN KEY (scope, deck_id) REFERENCES local_decks(scope, id) ON DELETE CASCADE
 );
--- The quota counts a workspace's recall items around each edit; without this it would read every card.
-CREATE INDEX local_card_recall_items ON local_cards(scope, deck_id, json_array_length(bundle, '$.recallItems'));
+-- The quota counts a workspace's recall items before and after each edit.
+CREATE INDEX local_card_recall_items ON local_cards(scope, deck_id, recall_items_count);
 
 CREATE TABLE local_card_refs (
     scope INTEGER NOT NULL,
