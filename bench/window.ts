@@ -7,7 +7,10 @@ import { Desk } from '../tests/app/driver'
 
 /** Runs `work` with a function that shows a window on a display of its own and tells how long that took. */
 export async function withWindows<T>(
-  work: (run: (kind: 'bare' | 'application', script?: string) => Promise<{ ms: number; answer: string }>) => Promise<T>,
+  work: (
+    run: (kind: 'bare' | 'application', script?: string) => Promise<{ ms: number; answer: string }>,
+    data: string,
+  ) => Promise<T>,
 ) {
   const desk = await Desk.open()
   const data = mkdtempSync(join(tmpdir(), 'sorvela-bench-'))
@@ -17,7 +20,7 @@ export async function withWindows<T>(
       const begun = performance.now()
       const { stdout } = await promisify(execFile)('build/bench_page', [kind], { env, timeout: 60_000 })
       return { ms: performance.now() - begun, answer: stdout.trim() }
-    })
+    }, data)
   } finally {
     desk.close()
     rmSync(data, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })

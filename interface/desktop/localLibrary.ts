@@ -163,6 +163,7 @@ export class LocalLibraryAdapter {
   /* ---- Reading materials and cards ---- */
 
   private async readMaterials(query: MaterialQuery, force = false) {
+    if (force) await this.index(true)
     const load = async () => ({ revision: this.revisionNow.value, page: await this.materialPage(query) })
     return (await this.materialPages.read(stableKey(query), load, force)).page
   }

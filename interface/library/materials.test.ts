@@ -13,7 +13,7 @@ const menu = (deck = deckView(), context: Partial<DeckActionContext> = {}) =>
 test.each([
   ['an own deck', menu(), 'study test review print exportFull edit delete'],
   ['one without quizzes', menu(deckView({ quizzesCount: 0 })), 'study (test) review print exportFull edit delete'],
-  ['an empty one', menu(deckView({ cardsCount: 0 })), 'study test review (print) exportFull edit delete'],
+  ['an empty one', menu(deckView({ cardsCount: 0 })), '(study) test review (print) exportFull edit delete'],
   ['a selection', menu(deckView({ kind: 'selection' })), 'study test review print edit delete'],
   [
     'a deck still on its way here',

@@ -95,7 +95,10 @@ export function deckActions(deck: DeckView, context: DeckActionContext): DeckAct
   const empty = deck.cardsCount === 0
   return [
     [
-      ...entry(may.study, 'study', 'Учить', 'library', { disabled: !canOpen }),
+      ...entry(may.study, 'study', 'Учить', 'library', {
+        disabled: !canOpen || empty,
+        title: empty ? 'В колоде нет карточек' : undefined,
+      }),
       ...entry(may.test, 'test', context.startingTest ? 'Запуск…' : 'Пройти тестирование', 'deck-action-test', {
         disabled: context.startingTest || noQuizzes || !canOpen,
         title: noQuizzes ? 'В карточках нет тестов' : undefined,

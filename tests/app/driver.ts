@@ -232,9 +232,21 @@ export class App {
     return { id: (found as unknown as Record<string, string>)[element]! }
   }
 
-  async click(target: string) {
-    const { id } = await this.find(target)
-    await this.call('POST', `/element/${id}/click`, {})
+  /** What the page moves or draws anew at that very moment is looked for again, as a user would. */
+  private async reach(target: string, act: (path: string) => Promise<unknown>) {
+    for (const end = Date.now() + 5000; ; await sleep(40)) {
+      const { id } = await this.find(target)
+      try {
+        await act(`/element/${id}`)
+        return
+      } catch (error) {
+        if (!/not interactable|stale element|intercepted/.test(String(error)) || Date.now() > end) throw error
+      }
+    }
+  }
+
+  click(target: string) {
+    return this.reach(target, (path) => this.call('POST', `${path}/click`, {}))
   }
 
   /** Clicks with the given button at a point inside the target, as a hand with a mouse does. */
@@ -251,9 +263,8 @@ export class App {
   }
 
   /** Types into a field, after what it holds. */
-  async type(target: string, text: string) {
-    const { id } = await this.find(target)
-    await this.call('POST', `/element/${id}/value`, { text })
+  type(target: string, text: string) {
+    return this.reach(target, (path) => this.call('POST', `${path}/value`, { text }))
   }
 
   /** Presses keys wherever the focus is. */

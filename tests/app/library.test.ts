@@ -1,0 +1,145 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { App, Key } from './driver'
+
+let app: App
+beforeAll(async () => {
+  app = await App.start()
+})
+afterAll(() => app.close())
+
+const decks = () =>
+  app.sql(
+    "SELECT title||' in '||coalesce((SELECT title FROM local_folders WHERE id=folder_id),'-') FROM local_decks ORDER BY title",
+  )
+const gone = (target: string) => app.until((selector) => !document.querySelector(selector), target)
+
+/** A card without content, saved as the editor would. */
+async function addCard(deck: string, title: string, text = '') {
+  const { installation_id, context_id } = await app.invoke<Record<string, string>>('session_status')
+  const [deckId] = app.sql(`SELECT id FROM local_decks WHERE title='${deck}'`)
+  const id = await app.eval(
+    () => '01' + Array.from({ length: 24 }, () => 'ABCDEFGHJKMNPQRSTVWXYZ'[Math.floor(Math.random() * 22)]).join(''),
+  )
+  const node = {
+    id: 'n',
+    type: 'text',
+    x: 2,
+    y: 2,
+    w: 40,
+    h: 10,
+    z: 1,
+    content: { format: 'html', html: `<p>${text}</p>` },
+    style: {},
+  }
+  const document = {
+    schemaVersion: 2,
+    card: { orientation: 'landscape', width: 1340, height: 900, background: { fill: 'white', opacity: 'solid' } },
+    grid: { columns: 66, rowHeight: 20, gap: 0 },
+    nodes: [node],
+    annotations: [],
+    meta: {},
+  }
+  const bundle = {
+    id,
+    deckId,
+    title,
+    document,
+    assets: [],
+    recallItems: [],
+    quizzes: [],
+    links: [],
+    meta: { tags: [] },
+  }
+  const change = { kind: 'card', action: 'create', id, expectedLocalRevision: 0, uploads: {}, bundle }
+  const command = { type: 'mutate', operation: crypto.randomUUID(), change }
+  await app.invoke('local_library', { identity: { installation_id, context_id }, command })
+}
+
+test('a folder tree, a deck in it, a new name and another folder', async () => {
+  await app.click('text=Новая папка')
+  await app.type('#library-folder input', 'Биология' + Key.Enter)
+  await app.mouse('[title="Биология"]')
+  await app.click('[aria-label="Действия папки Биология"]')
+  await app.click('text=Добавить дочернюю')
+  await app.type('#library-folder input', 'Клетка' + Key.Enter)
+  await app.find('[title="Клетка"]')
+
+  await app.click('text=Создать колоду / подборку')
+  await app.type('#create-material input', 'Органоиды' + Key.Enter)
+  await app.find('text=Создать карточку')
+  expect(decks()).toEqual(['Органоиды in Биология'])
+
+  await app.click('text=Отмена')
+  await app.click('text=Библиотека')
+  await app.click('[aria-label="Действия: Органоиды"]')
+  await app.click('text=Редактировать')
+  await app.type('#edit-material input', ' клетки')
+  await app.click('.folder-picker .select')
+  await app.click('.picker-panel [title="Клетка"]')
+  await app.click('text=Сохранить')
+  await app.find('text=Органоиды клетки')
+  expect(decks()).toEqual(['Органоиды клетки in Клетка'])
+})
+
+test('the keyboard alone makes a deck and deletes it after the question', async () => {
+  const focused = () =>
+    app.eval(() => document.activeElement?.textContent?.trim() || document.activeElement?.getAttribute('aria-label'))
+  const tabTo = async (name: string) => {
+    for (let step = 0; step < 60; ++step) {
+      if ((await focused()) === name) return
+      await app.keys(Key.Tab)
+    }
+    throw new Error(`the keyboard never reached ${name}`)
+  }
+  await tabTo('Создать колоду / подборку')
+  await app.keys(Key.Enter)
+  await app.find('#create-material')
+  await app.keys('Лишняя' + Key.Enter)
+  await app.find('text=Создать карточку')
+  await app.keys(Key.Escape)
+  await gone('[role=dialog]')
+  await tabTo('Библиотека')
+  await app.keys(Key.Enter)
+  await app.find('[aria-label="Действия: Лишняя"]')
+  await tabTo('Действия: Лишняя')
+  await app.keys(Key.Enter)
+  await app.find('[role=menu] :focus')
+  await app.keys(Key.End + Key.Enter)
+  await app.find('text=Удалить навсегда')
+  await tabTo('Удалить навсегда')
+  await app.keys(Key.Enter)
+  await app.find('text=Материал удалён')
+  await app.keys(Key.Escape)
+  await gone('[role=dialog]')
+  expect(decks()).toEqual(['Органоиды клетки in Клетка'])
+})
+
+test('finds a card by any form of its words, and gathers cards into a selection', async () => {
+  await addCard('Органоиды клетки', 'Энергетика', 'Митохондрии дают клетке энергию')
+  await addCard('Органоиды клетки', 'Белки', 'Рибосома собирает белки')
+  await app.click('text=Карточки')
+  await app.type('[placeholder="Текст карточки"]', 'митохондрия')
+  await app.find('text=Энергетика')
+  await app.until(() => document.querySelectorAll('.card-tile').length === 1)
+
+  await app.click('[aria-label="Действия карточки «Энергетика»"]')
+  await app.click('text=Включена в подборки (0)')
+  await app.type('[placeholder="Название новой подборки"]', 'К экзамену' + Key.Enter)
+  await app.find('.check-list input:checked')
+  await app.click('text=Открыть')
+  await app.find('text=Энергетика')
+
+  // Emptied, the selection is deleted; the card stays in its deck.
+  await app.click('[aria-label="Действия карточки «Энергетика»"]')
+  await app.click('text=Убрать из подборки')
+  await app.click('text=Убрать')
+  await app.find('text=Создать колоду / подборку')
+  expect(app.sql('SELECT count(*) FROM local_cards')).toEqual(['2'])
+  expect(decks()).toEqual(['Органоиды клетки in Клетка'])
+})
+
+test('all of it is there after a restart', async () => {
+  await app.restart()
+  await app.click('text=Органоиды клетки')
+  await app.find('text=Белки')
+})
