@@ -32,6 +32,3 @@ export const pages = {
   ProfileSettingsPage: page('account/ProfileSettingsPage'),
   BillingPage: page('account/BillingPage'),
 }
-
-/** The deck page offers learning only where its screens exist. */
-export const canLearn = pages.StudyPage !== UnbuiltPage

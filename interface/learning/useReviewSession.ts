@@ -1,0 +1,116 @@
+import { computed, ref, shallowRef } from 'vue'
+import { errorMessage, HttpError } from '@/shared/errors'
+import { ratingToSend, type PendingRating, type QueueItem, type ReviewAdapter, type ReviewQuery } from './reviewAdapter'
+import type { ReviewRating } from './reviewScheduler'
+
+export interface ReviewSessionOptions {
+  review: ReviewAdapter
+  newId(): string
+  /** Another window rated the question that is on the screen. */
+  onAnsweredElsewhere(): void
+}
+
+/** The state of one review session; the screen only draws it. */
+export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewSessionOptions) {
+  const items = shallowRef<QueueItem[]>([])
+  const completed = ref(0)
+  const pending = ref(0)
+  const lastDueAt = ref<string | null>(null)
+  const loading = ref(true)
+  const rating = ref(false)
+  const revealed = ref(false)
+  const loadError = ref('')
+  const ratingError = ref('')
+  const current = computed<QueueItem | undefined>(() => items.value[0])
+
+  let query: ReviewQuery = {}
+  let sessionId = ''
+  let kept: PendingRating | null = null
+  let generation = 0
+
+  function forgetQuestion() {
+    revealed.value = false
+    ratingError.value = ''
+    kept = null
+  }
+
+  async function load(next: ReviewQuery = query) {
+    const mine = ++generation
+    query = next
+    loading.value = true
+    loadError.value = ''
+    try {
+      const queue = await review.queue(query)
+      if (mine !== generation) return
+      sessionId = queue.sessionId ?? newId()
+      items.value = queue.items
+      completed.value = queue.completed
+      pending.value = queue.pending
+      lastDueAt.value = queue.lastDueAt
+      forgetQuestion()
+    } catch (error) {
+      if (mine !== generation) return
+      items.value = []
+      loadError.value = errorMessage(error) || 'Не удалось загрузить очередь'
+    } finally {
+      if (mine === generation) loading.value = false
+    }
+  }
+
+  /** The library changed: the question stays on the screen while it is still the same one. */
+  async function refresh() {
+    if (loading.value || rating.value || loadError.value) return
+    const mine = generation
+    const shown = current.value
+    try {
+      const queue = await review.queue(query)
+      if (mine !== generation || rating.value || current.value !== shown) return
+      pending.value = queue.pending
+      const copy = shown && queue.items.find((item) => item.id === shown.id)
+      if (shown && (!copy || copy.prompt !== shown.prompt || copy.answer !== shown.answer)) return await load()
+      if (copy) items.value = [copy, ...queue.items.filter((item) => item.id !== copy.id)]
+      else if (queue.items.length) await load()
+    } catch (error) {
+      if (mine !== generation) return
+      items.value = []
+      loadError.value = errorMessage(error)
+    }
+  }
+
+  async function rate(value: ReviewRating) {
+    const item = current.value
+    if (!item || !revealed.value || rating.value) return
+    const mine = generation
+    rating.value = true
+    ratingError.value = ''
+    kept = ratingToSend(kept, item, value, sessionId, newId)
+    try {
+      const saved = await review.rate(query, kept)
+      if (mine !== generation) return
+      pending.value += 1
+      lastDueAt.value = saved.reviewState.dueAt
+      completed.value += 1
+      items.value = items.value.filter((each) => each.id !== item.id)
+      forgetQuestion()
+    } catch (error) {
+      if (mine !== generation) return
+      if (error instanceof HttpError && error.status >= 400 && error.status < 500) kept = null
+      if (error instanceof HttpError && error.status === 409) {
+        onAnsweredElsewhere()
+        await load()
+      } else {
+        ratingError.value = errorMessage(error) || 'Не удалось сохранить ответ'
+      }
+    } finally {
+      rating.value = false
+    }
+  }
+
+  const finish = () => review.finish(query, sessionId)
+  const stop = () => (generation += 1)
+
+  return {
+    items, current, completed, pending, lastDueAt, loading, rating, revealed, loadError, ratingError,
+    load, refresh, rate, finish, stop,
+  } // prettier-ignore
+}

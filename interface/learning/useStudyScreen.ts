@@ -1,0 +1,227 @@
+import { computed, ref, shallowRef } from 'vue'
+import type { CardSnapshot, DeckStudy, DeckView } from '@/desktop/localLibraryTypes'
+import { errorCode, errorMessage } from '@/shared/errors'
+import type { ToastType } from '@/shared/ui'
+import { LearningRouteUpdated } from './learningRouteUpdated'
+import type { LocalLearning } from './localLearning'
+import type { AttemptView, QuizAnswer } from './quizAttempt'
+import { useContextCard } from './session/useContextCard'
+import type { StudyView } from './studyEngine'
+
+export interface StudyTarget {
+  deckId: string
+  routeId?: string
+  resume?: boolean
+}
+
+type View = StudyView<CardSnapshot>
+const closing = ['local_forbidden', 'learning_changes_pending']
+
+/** One study run on the screen: every step is stored before it is shown. */
+export function useStudyScreen(learning: LocalLearning, toast: (text: string, type: ToastType) => void) {
+  const { library, study } = learning
+  const deck = shallowRef<DeckView | null>(null)
+  const structure = shallowRef<DeckStudy | null>(null)
+  const view = shallowRef<View | null>(null)
+  const loading = ref(true)
+  const busy = ref(false)
+  const error = ref('')
+  const errorTitle = ref('')
+  const update = shallowRef<LearningRouteUpdated | null>(null)
+  const updateError = ref('')
+  const selection = shallowRef<QuizAnswer | null>(null)
+  const context = useContextCard((id) => study.sessions.getContextCard(routeId(), id))
+  const contextsOpened = new Set<string>()
+  let generation = 0
+  let shownGraph: string | undefined
+
+  const routeId = () => view.value?.route.id ?? ''
+  const attempt = computed(() => view.value?.quizState.activeAttempt ?? null)
+
+  const fail = (failure: unknown, fallback: string) => {
+    if (failure instanceof LearningRouteUpdated) update.value = failure
+    else toast(errorMessage(failure) || fallback, 'error')
+  }
+
+  async function show(next: View) {
+    const previous = attempt.value?.id
+    view.value = next
+    const open = attempt.value
+    if (open?.id !== previous) selection.value = null
+    void context.show(open?.card.id)
+    if (next.studyStep !== 'quiz' || !open || open.id === previous) return
+    const mine = generation
+    try {
+      const started = await study.quizzes.start(open.id)
+      if (mine === generation && attempt.value?.id === open.id) setAttempt(started)
+    } catch (failure) {
+      if (mine === generation) fail(failure, 'Не удалось открыть тест')
+    }
+  }
+
+  function setAttempt(next: AttemptView) {
+    const current = view.value
+    if (current) view.value = { ...current, quizState: { ...current.quizState, activeAttempt: next } }
+  }
+
+  /** Deck and structure are two reads: an edit between them would mix two states of the material. */
+  async function readDeck(deckId: string) {
+    const read = () => Promise.all([library.getDeck(deckId), library.getDeckStudy(deckId)])
+    const agree = ([deckNow, studyNow]: Awaited<ReturnType<typeof read>>) =>
+      (deckNow.resolvedGraphId ?? deckNow.id) === studyNow.resolvedGraphId
+    let answer = await read()
+    const again = !agree(answer)
+    if (again) answer = await read()
+    if (!agree(answer)) throw new Error('Колода обновляется. Повторите загрузку через несколько секунд.')
+    const graph = answer[1].resolvedGraphId
+    if (again || (shownGraph && shownGraph !== graph)) toast('Колода обновлена, открыта актуальная версия', 'info')
+    shownGraph = graph
+    return answer
+  }
+
+  async function load(target: StudyTarget) {
+    const mine = ++generation
+    loading.value = true
+    error.value = errorTitle.value = ''
+    update.value = null
+    try {
+      const [deckNow, studyNow] = await readDeck(target.deckId)
+      if (mine !== generation) return
+      deck.value = deckNow
+      structure.value = studyNow
+      if (studyNow.mode === 'system_stateless') {
+        view.value = null
+        return
+      }
+      const route = target.routeId ?? studyNow.cta.routeId ?? studyNow.defaultRoute?.id ?? studyNow.routes[0]?.id
+      if (!route) throw new Error('В маршруте не осталось доступных карточек.')
+      const resumes = target.resume || (studyNow.cta.state === 'resume' && studyNow.cta.routeId === route)
+      const next = await (resumes ? study.sessions.getSession(route) : study.sessions.startRoute(route))
+      if (mine === generation) await show(next)
+    } catch (failure) {
+      if (mine !== generation) return
+      if (failure instanceof LearningRouteUpdated) update.value = failure
+      else {
+        errorTitle.value = errorCode(failure) === 'study_download_required' ? 'Учебные данные ещё не загружены' : ''
+        error.value = errorMessage(failure) || 'Не удалось загрузить режим обучения'
+      }
+    } finally {
+      if (mine === generation) loading.value = false
+    }
+  }
+
+  /** One step at a time: a second click while the first is being stored does nothing. */
+  async function step(action: () => Promise<View | void>, fallback: string): Promise<boolean> {
+    if (busy.value) return false
+    const mine = generation
+    busy.value = true
+    try {
+      const next = await action()
+      if (mine !== generation) return false
+      if (next) await show(next)
+      return true
+    } catch (failure) {
+      if (mine === generation) fail(failure, fallback)
+      return false
+    } finally {
+      busy.value = false
+    }
+  }
+
+  async function storeAnswer(answer: QuizAnswer) {
+    const open = attempt.value
+    if (!open) return
+    const confirmed = await study.quizzes.confirm(open.id, answer)
+    const current = view.value
+    if (!current || attempt.value?.id !== open.id) return
+    selection.value = null
+    view.value = {
+      ...current,
+      studyStep: 'feedback',
+      quizSteps: current.quizSteps.map((quiz) => (quiz.id === open.id ? { ...quiz, state: 'confirmed' } : quiz)),
+      navigation: { ...current.navigation, canGoNext: true },
+      quizState: {
+        ...current.quizState,
+        activeAttempt: confirmed,
+        confirmedCount: current.quizState.confirmedCount + 1,
+      },
+    }
+  }
+  const confirm = (answer: QuizAnswer) => step(() => storeAnswer(answer), 'Не удалось проверить ответ')
+
+  /** Leaving an open question stores the answer that is already chosen. */
+  async function move(action: (route: string) => Promise<View>) {
+    if (busy.value || !view.value) return
+    if (view.value.studyStep === 'quiz') {
+      if (selection.value) {
+        if (!(await confirm(selection.value))) return
+      } else if (view.value.route.quizPolicy === 'required') {
+        return toast('Выберите хотя бы один вариант ответа', 'warning')
+      }
+    }
+    await step(() => action(routeId()), 'Не удалось перейти к шагу')
+  }
+
+  async function openContext() {
+    const open = attempt.value
+    if (!open || contextsOpened.has(open.id)) return
+    contextsOpened.add(open.id)
+    try {
+      const next = await study.openQuizContext(open.id)
+      if (attempt.value?.id === open.id) setAttempt(next)
+    } catch {
+      contextsOpened.delete(open.id)
+      toast('Не удалось сохранить открытие контекста', 'error')
+    }
+  }
+
+  async function restart() {
+    if (!update.value || busy.value) return
+    const mine = generation
+    busy.value = true
+    updateError.value = ''
+    try {
+      const next = await study.sessions.startRoute(update.value.routeId, true)
+      if (mine !== generation) return
+      update.value = null
+      error.value = ''
+      await show(next)
+    } catch (failure) {
+      if (mine === generation) updateError.value = errorMessage(failure) || 'Не удалось начать изучение'
+    } finally {
+      busy.value = false
+    }
+  }
+
+  /** The library changed, perhaps in another window. Its own commits change it too: those are on the screen already. */
+  async function refresh() {
+    if (busy.value || loading.value || !view.value?.progress.activeRunId) return
+    const mine = generation
+    try {
+      const next = await study.sessions.getSession(routeId())
+      if (mine === generation && !busy.value) await show(next)
+    } catch (failure) {
+      if (mine !== generation) return
+      if (failure instanceof LearningRouteUpdated) update.value = failure
+      else if (closing.includes(errorCode(failure) ?? '')) {
+        view.value = null
+        errorTitle.value = 'Учебные данные недоступны'
+        error.value = errorMessage(failure)
+      }
+    }
+  }
+
+  const { sessions } = study
+  return {
+    deck, structure, view, attempt, loading, busy, error, errorTitle, update, updateError, selection, context,
+    load, confirm, openContext, restart, refresh,
+    next: () => move(sessions.next),
+    previous: () => move(sessions.previous),
+    openItem: (item: string) => move((route) => sessions.openItem(route, item)),
+    openQuiz: (quiz: string) => move((route) => sessions.openQuiz(route, quiz)),
+    skip: () => step(() => sessions.skipQuizzes(routeId()), 'Не удалось перейти к шагу'),
+    stop: () => (generation += 1),
+  } // prettier-ignore
+}
+
+export type StudyScreen = ReturnType<typeof useStudyScreen>
