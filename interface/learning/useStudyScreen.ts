@@ -43,20 +43,26 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
     else toast(errorMessage(failure) || fallback, 'error')
   }
 
-  async function show(next: View) {
-    const previous = attempt.value?.id
-    view.value = next
-    const open = attempt.value
-    if (open?.id !== previous) selection.value = null
-    void context.show(open?.card.id)
-    if (next.studyStep !== 'quiz' || !open || open.id === previous) return
+  /** The moment a question was first seen is stored behind the learner's back; the next action waits for it. */
+  let starting: Promise<void> = Promise.resolve()
+  async function start(attemptId: string) {
     const mine = generation
     try {
-      const started = await study.quizzes.start(open.id)
-      if (mine === generation && attempt.value?.id === open.id) setAttempt(started)
+      const started = await study.quizzes.start(attemptId)
+      if (mine === generation && attempt.value?.id === attemptId && !attempt.value.confirmedAt) setAttempt(started)
     } catch (failure) {
       if (mine === generation) fail(failure, 'Не удалось открыть тест')
     }
+  }
+
+  function show(next: View) {
+    const previous = attempt.value?.id
+    view.value = next
+    const open = attempt.value
+    void context.show(open?.card.id)
+    if (open?.id === previous) return
+    selection.value = null
+    if (open && next.studyStep === 'quiz') starting = start(open.id)
   }
 
   function setAttempt(next: AttemptView) {
@@ -97,7 +103,7 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
       if (!route) throw new Error('В маршруте не осталось доступных карточек.')
       const resumes = target.resume || (studyNow.cta.state === 'resume' && studyNow.cta.routeId === route)
       const next = await (resumes ? study.sessions.getSession(route) : study.sessions.startRoute(route))
-      if (mine === generation) await show(next)
+      if (mine === generation) show(next)
     } catch (failure) {
       if (mine !== generation) return
       if (failure instanceof LearningRouteUpdated) update.value = failure
@@ -116,9 +122,10 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
     const mine = generation
     busy.value = true
     try {
+      await starting
       const next = await action()
       if (mine !== generation) return false
-      if (next) await show(next)
+      if (next) show(next)
       return true
     } catch (failure) {
       if (mine === generation) fail(failure, fallback)
@@ -185,7 +192,7 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
       if (mine !== generation) return
       update.value = null
       error.value = ''
-      await show(next)
+      show(next)
     } catch (failure) {
       if (mine === generation) updateError.value = errorMessage(failure) || 'Не удалось начать изучение'
     } finally {
@@ -199,7 +206,7 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
     const mine = generation
     try {
       const next = await study.sessions.getSession(routeId())
-      if (mine === generation && !busy.value) await show(next)
+      if (mine === generation && !busy.value) show(next)
     } catch (failure) {
       if (mine !== generation) return
       if (failure instanceof LearningRouteUpdated) update.value = failure

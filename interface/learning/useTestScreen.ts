@@ -32,13 +32,22 @@ export function useTestScreen(learning: LocalLearning, toast: (text: string, typ
     else toast(errorMessage(failure) || fallback, 'error')
   }
 
-  async function show(next: TestView) {
+  /** The moment a question was first seen is stored behind the learner's back; the next action waits for it. */
+  let starting: Promise<void> = Promise.resolve()
+  async function start(shown: TestView, attemptId: string) {
+    const mine = generation
+    try {
+      const started = await tests.startAttempt(shown.id, attemptId)
+      if (mine === generation && view.value === shown) view.value = started
+    } catch (failure) {
+      if (mine === generation) fail(failure, 'Не удалось открыть вопрос')
+    }
+  }
+
+  function show(next: TestView) {
     view.value = next
     void context.show(attempt.value?.card.id)
-    const mine = generation
-    if (next.testStep !== 'quiz' || !attempt.value || next.status !== 'active') return
-    const started = await tests.startAttempt(next.id, attempt.value.id)
-    if (mine === generation && view.value === next) view.value = started
+    if (next.testStep === 'quiz' && next.status === 'active' && attempt.value) starting = start(next, attempt.value.id)
   }
 
   async function load(id: string) {
@@ -59,7 +68,7 @@ export function useTestScreen(learning: LocalLearning, toast: (text: string, typ
         deck.value = read[0]
         structure.value = read[1]
       }
-      await show(next)
+      show(next)
     } catch (failure) {
       if (mine !== generation) return
       if (failure instanceof LearningRouteUpdated) update.value = failure
@@ -74,9 +83,10 @@ export function useTestScreen(learning: LocalLearning, toast: (text: string, typ
     const mine = generation
     busy.value = true
     try {
+      await starting
       const next = await action(view.value.id)
       if (mine !== generation) return false
-      await show(next)
+      show(next)
       return true
     } catch (failure) {
       if (mine === generation) fail(failure, fallback)

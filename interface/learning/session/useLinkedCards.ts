@@ -21,7 +21,7 @@ export function useLinkedCards(
     () => card()?.id,
     async (id) => {
       linked.value = []
-      const links = [...new Map(card()?.bundle.links.map((link) => [link.referenceKey, link])).values()]
+      const links = [...new Map((card()?.bundle.links ?? []).map((link) => [link.referenceKey, link])).values()]
       if (!links.length) return
       const found = await resolve(links.map((link) => link.reference)).catch(() => [])
       if (card()?.id !== id) return

@@ -1,0 +1,91 @@
+import { afterEach, expect, test } from 'vitest'
+import { App } from './driver'
+import { deckId, library, makeDeck } from './material'
+
+let app: App
+afterEach(() => app.close())
+
+const next = () => app.click('[aria-label="Следующий шаг"]')
+const shown = (text: string) => app.until((wanted) => document.body.innerText.includes(wanted), text)
+const stored = (table: string) => Number(app.sql(`SELECT count(*) FROM ${table}`)[0])
+
+async function openDeck() {
+  await app.click('text=Столицы Европы')
+  await app.find('text=Учить')
+}
+
+/** Answers the quiz on the screen by the card it belongs to. */
+async function answerQuiz(right: boolean) {
+  await app.find('.quiz__option')
+  await app.eval((wanted) => {
+    const prompt = document.querySelector('.question-panel__header h1')!.textContent!.trim()
+    const options = [...document.querySelectorAll<HTMLLabelElement>('.quiz__option')]
+    const hit = options.find((option) => (option.innerText.trim() === prompt) === wanted)!
+    hit.click()
+  }, right)
+  await app.click('text=Ответить')
+  await shown(right ? 'Верно' : 'Есть ошибка')
+}
+
+test('a deck is studied to its end over a restart, and its questions come up for review', async () => {
+  app = await App.start()
+  await makeDeck(app, 2)
+  await app.restart()
+  await openDeck()
+  await app.click('text=Учить')
+  await shown('1 / 4')
+  await next()
+  await shown('2 / 4')
+  await next()
+  await answerQuiz(true)
+
+  await app.kill()
+  await app.restart()
+  await openDeck()
+  await app.click('text=Учить')
+  await shown('Верно')
+  await app.click('text=Дальше')
+  await answerQuiz(false)
+  await app.click('text=Дальше')
+  await shown('Изучение колоды завершено')
+  await app.click('text=На страницу колоды')
+
+  await app.click('text=Запустить повторение: 2 вопроса')
+  await app.find('text=Показать ответ')
+  await app.click('.question-panel__header')
+  await app.keys(' ')
+  await shown('Хорошо')
+  // A hand that trembles gives one rating.
+  await app.keys('33')
+  await app.until(() => document.body.innerText.includes('Показать ответ'))
+  expect(stored("local_outbox WHERE entity_kind='review_event'")).toBe(1)
+  await app.click('text=Показать ответ')
+  await app.click('.is-again')
+  await shown('Повторение завершено')
+  const queue = await library<{ items: { actions: { rating: string }[] }[] }>(app, {
+    type: 'review',
+    request: { type: 'queue', query: { deckId }, remember: false },
+  })
+  expect(queue.items.flatMap((item) => item.actions.map((action) => action.rating)).sort()).toEqual(['again', 'good'])
+})
+
+test('a route test is answered to its result', async () => {
+  app = await App.start()
+  await makeDeck(app, 3)
+  await app.restart()
+  await openDeck()
+  await app.click('[aria-label="Выбрать маршрут тестирования"]')
+  await app.click('text=Все тесты')
+  await app.click('.launch-panel .sidebar-item')
+  await answerQuiz(true)
+  await app.click('text=Следующий вопрос')
+  await answerQuiz(false)
+  await app.click('text=Следующий вопрос')
+  await answerQuiz(true)
+  await app.click('text=Завершить тест')
+  await shown('Верно 2 из 3')
+  // Routes of one's own come with an account: a button that can only fail would mislead.
+  expect(await app.text()).not.toContain('Создать маршрут')
+  const [status] = app.sql("SELECT json_extract(test,'$.status') FROM local_learning_test_work")
+  expect(status).toBe('completed')
+})

@@ -1,0 +1,71 @@
+// A deck to learn from: cards with a text, a recall question and a quiz each.
+import type { App } from './driver'
+
+const alphabet = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'
+const id = (kind: string, number: number) =>
+  `01JGZ6W2K3M4N5P6${kind}${[...String(number).padStart(9, '0')].map((digit) => alphabet[Number(digit)]).join('')}`
+
+export async function library<Answer>(app: App, command: object): Promise<Answer> {
+  const { installation_id, context_id } = await app.invoke<Record<string, string>>('session_status')
+  return app.invoke('local_library', { identity: { installation_id, context_id }, command })
+}
+
+export const mutate = (app: App, change: object) =>
+  library(app, { type: 'mutate', operation: crypto.randomUUID(), change })
+
+export const deckId = id('D', 1)
+export const cardTitles = ['Париж', 'Рим', 'Мадрид', 'Вена', 'Прага', 'Осло', 'Афины', 'Хельсинки']
+const countries = ['Франция', 'Италия', 'Испания', 'Австрия', 'Чехия', 'Норвегия', 'Греция', 'Финляндия']
+
+/** The right answer of the quiz of card N is the option that names its city. */
+export async function makeDeck(app: App, cards = 3) {
+  const deck = { id: deckId, lineId: deckId, title: 'Столицы Европы' }
+  await mutate(app, { kind: 'deck', action: 'create', deckKind: 'deck', ...deck })
+  for (let number = 0; number < cards; number += 1) {
+    const title = cardTitles[number]!
+    const country = countries[number]!
+    const html = `<h1>${title}</h1><p>${title} — столица страны ${country}.</p>`
+    const style = { color: 'ink', fontSize: 'medium' }
+    const node = {
+      id: `text_${number}`,
+      type: 'text',
+      x: 2,
+      y: 2,
+      w: 40,
+      h: 20,
+      z: 1,
+      content: { format: 'html', html },
+      style,
+    }
+    const options = [title, 'Лондон', 'Берлин'].map((text, place) => ({
+      id: id('X', number * 10 + place),
+      text,
+      explanation: place ? '' : `${country}: ${title}`,
+      isCorrect: place === 0,
+    }))
+    const context = { kind: 'card' }
+    const bundle = {
+      deckId,
+      title,
+      meta: { tags: [] },
+      document: {
+        schemaVersion: 2,
+        card: { orientation: 'landscape', width: 1340, height: 900, background: { color: 'white' } },
+        grid: { columns: 67, rowHeight: 20, gap: 0 },
+        nodes: [node],
+      },
+      assets: [],
+      recallItems: [{ id: id('R', number), prompt: `Столица страны ${country}?`, answer: title, context }],
+      quizzes: [
+        {
+          id: id('Q', number),
+          prompt: `Какой город — столица страны ${country}?`,
+          position: 1,
+          context,
+          items: options,
+        },
+      ],
+    }
+    await mutate(app, { kind: 'card', action: 'create', id: id('C', number), expectedLocalRevision: 0, bundle })
+  }
+}
