@@ -1,5 +1,4 @@
-export type IdentifierPrefix =
-  'node' | 'group' | 'col' | 'row' | 'recall' | 'quiz' | 'quiz_item' | 'item' | 'asset'
+export type IdentifierPrefix = 'node' | 'group' | 'col' | 'row' | 'recall' | 'quiz' | 'quiz_item' | 'item' | 'asset'
 
 /** An id inside one card. Ids of cards, decks, assets and saved questions are ULIDs, made elsewhere. */
 export function newIdentifier(prefix: IdentifierPrefix): string {
