@@ -82,6 +82,10 @@ void print(GtkWindow* parent, WebKitWebView* view, const PrintSetup& setup, Done
     gtk_page_setup_set_orientation(
         page, setup.landscape ? GTK_PAGE_ORIENTATION_LANDSCAPE : GTK_PAGE_ORIENTATION_PORTRAIT);
     gtk_paper_size_free(paper);
+    // The pages bring their own margins: a sheet laid out for the paper must not be scaled down to what others leave.
+    for (const auto set_margin : {gtk_page_setup_set_top_margin, gtk_page_setup_set_bottom_margin,
+                                  gtk_page_setup_set_left_margin, gtk_page_setup_set_right_margin})
+        set_margin(page, 0, GTK_UNIT_MM);
     GtkPrintSettings* settings = gtk_print_settings_new();
     gtk_print_settings_set_orientation(settings, gtk_page_setup_get_orientation(page));
     gtk_print_settings_set_paper_size(settings, gtk_page_setup_get_paper_size(page));
