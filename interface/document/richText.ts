@@ -37,23 +37,18 @@ export function toHtml(fragment: DocumentFragment): string {
 }
 
 /** The allow-list alone, for showing stored HTML as it is. */
-export function keepAllowed(fragment: DocumentFragment): DocumentFragment {
+function keepAllowed(fragment: DocumentFragment): DocumentFragment {
   for (const child of [...fragment.childNodes]) keepAllowedNode(child)
   return fragment
 }
 
-const shown = new Map<string, string>()
-
 /** What may be put into a page: every display of stored HTML, read-only or editable, goes through here. */
+export function safeFragment(html: string): DocumentFragment {
+  return keepAllowed(parseFragment(html))
+}
+
 export function safeRichText(html: string): string {
-  if (!/[<&]/.test(html)) return html
-  let safe = shown.get(html)
-  if (safe === undefined) {
-    safe = toHtml(keepAllowed(parseFragment(html)))
-    if (shown.size >= 500) shown.delete(shown.keys().next().value!)
-    shown.set(html, safe)
-  }
-  return safe
+  return /[<&]/.test(html) ? toHtml(safeFragment(html)) : html
 }
 
 /** The stored form: the allow-list, and the tidy structure that editing and pasting rarely leave behind. */

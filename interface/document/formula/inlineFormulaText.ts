@@ -45,8 +45,9 @@ export function scanInlineFormulas(text: string): InlineFormulaScan {
   return { formulas, balanced: balanced && depth === 0 }
 }
 
+/** Whether it is worth looking; a backslash may also be written as an entity. */
 export function mayHoldFormula(html: string): boolean {
-  return html.includes('\\(')
+  return html.includes('\\(') || /&(?:#0*92|#x0*5c|bsol);?\(/i.test(html)
 }
 
 /** A copy of the shown text with every drawn formula written as its source again, and without soft hyphens. */

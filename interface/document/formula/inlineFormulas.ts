@@ -1,4 +1,4 @@
-import { parseFragment, safeRichText } from '../richText'
+import { safeFragment } from '../richText'
 import { hyphenateWithin, textNodes } from '../text/hyphenation'
 import type { WrapMode } from '../types'
 import { scanInlineFormulas, unscannedText } from './inlineFormulaText'
@@ -11,7 +11,7 @@ export interface RenderedText {
 }
 
 export function renderInlineFormulas(html: string, wrapMode: WrapMode): RenderedText {
-  const fragment = parseFragment(safeRichText(html).replace(/\u00ad/g, ''))
+  const fragment = safeFragment(html.replace(/\u00ad/g, ''))
   fragment.normalize()
   let valid = true
   for (const text of textNodes(fragment)) {

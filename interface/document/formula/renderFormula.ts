@@ -14,7 +14,21 @@ const unsupportedCommand = new RegExp(
     'href|url|htmlClass|htmlId|htmlStyle|htmlData)(?![A-Za-z])',
 )
 
+const rendered = new Map<string, FormulaResult>()
+
+/** The same few formulas are drawn again and again: on the card, in its previews, after every step of a study. */
 export function renderFormula(latex: string, displayMode = true): FormulaResult {
+  const key = `${displayMode}${latex}`
+  let result = rendered.get(key)
+  if (!result) {
+    result = render(latex, displayMode)
+    if (rendered.size >= 300) rendered.delete(rendered.keys().next().value!)
+    rendered.set(key, result)
+  }
+  return result
+}
+
+function render(latex: string, displayMode: boolean): FormulaResult {
   if (!latex.trim()) return { status: 'invalid', message: 'empty' }
   if (characterCount(latex) > maxLatexLength) return { status: 'invalid', message: 'too-long' }
   if (unsupportedCommand.test(latex)) return { status: 'invalid', message: 'unsupported-command' }

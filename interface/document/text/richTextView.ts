@@ -1,5 +1,6 @@
+import type { Directive } from 'vue'
 import { mayHoldFormula } from '../formula/inlineFormulaText'
-import { parseFragment, safeRichText, toHtml } from '../richText'
+import { safeFragment, safeRichText } from '../richText'
 import { applyTokenColors } from '../tokens'
 import type { WrapMode } from '../types'
 import { hyphenateWithin } from './hyphenation'
@@ -14,35 +15,50 @@ export async function loadInlineFormulas(): Promise<void> {
 }
 
 export function waitsForFormulas(html: string): boolean {
-  return !formulas && mayHoldFormula(safeRichText(html))
+  return !formulas && mayHoldFormula(html)
 }
 
-const shown = new Map<string, string>()
+export interface ShownText {
+  html: string
+  wrapMode: WrapMode
+  /** Whether formulas are drawn; before their renderer has arrived the source is shown. */
+  formulas?: boolean
+}
+
+const prepared = new Map<string, DocumentFragment>()
 
 /** Stored HTML as it is read: permitted elements only, formulas drawn, words hyphenated, colours set. */
-export function displayRichText(html: string, wrapMode: WrapMode, withFormulas = true): string {
-  const key = `${wrapMode}${withFormulas && formulas ? '+' : '-'}${html}`
-  let text = shown.get(key)
-  if (text === undefined) {
-    text = toHtml(prepare(html, wrapMode, withFormulas))
-    if (shown.size >= 500) shown.delete(shown.keys().next().value!)
-    shown.set(key, text)
+function displayFragment({ html, wrapMode, formulas: wanted }: ShownText): DocumentFragment {
+  const drawn = wanted === true && formulas !== undefined && mayHoldFormula(html)
+  const key = `${wrapMode}${drawn}${html}`
+  let fragment = prepared.get(key)
+  if (!fragment) {
+    if (drawn) {
+      fragment = formulas!.renderInlineFormulas(html, wrapMode).fragment
+    } else {
+      fragment = safeFragment(html.replace(/\u00ad/g, ''))
+      if (wrapMode === 'syllables') hyphenateWithin(fragment)
+    }
+    applyTokenColors(fragment)
+    markSmallParagraphs(fragment)
+    if (prepared.size >= 500) prepared.delete(prepared.keys().next().value!)
+    prepared.set(key, fragment)
   }
-  return text
+  return fragment
 }
 
-function prepare(html: string, wrapMode: WrapMode, withFormulas: boolean): DocumentFragment {
-  const safe = safeRichText(html)
-  let fragment: DocumentFragment
-  if (withFormulas && formulas && mayHoldFormula(safe)) {
-    fragment = formulas.renderInlineFormulas(safe, wrapMode).fragment
-  } else {
-    fragment = parseFragment(safe.replace(/\u00ad/g, ''))
-    if (wrapMode === 'syllables') hyphenateWithin(fragment)
-  }
-  applyTokenColors(fragment)
-  markSmallParagraphs(fragment)
-  return fragment
+function show(element: HTMLElement, text: ShownText): void {
+  element.replaceChildren(document.importNode(displayFragment(text), true))
+}
+
+/** `v-shown-text`: fills an element with read-only card text. */
+export const vShownText: Directive<HTMLElement, ShownText> = {
+  beforeMount: (element, { value }) => show(element, value),
+  beforeUpdate(element, { value, oldValue }) {
+    const same =
+      value.html === oldValue?.html && value.wrapMode === oldValue.wrapMode && value.formulas === oldValue.formulas
+    if (!same) show(element, value)
+  },
 }
 
 /** A paragraph of small text only gets small lines too. The mark never reaches stored HTML: the allow-list drops it. */

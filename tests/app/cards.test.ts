@@ -1,0 +1,72 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { build, type Rollup } from 'vite'
+import { App } from './driver'
+
+// The sample cards as the application shows them: in its web view, under its policy.
+let app: App
+let output: Rollup.RollupOutput['output']
+beforeAll(async () => {
+  const built = await build({ configFile: 'tests/gallery/vite.config.ts', logLevel: 'error' })
+  output = (built as Rollup.RollupOutput).output
+  app = await App.start({ env: { SORVELA_INTERFACE: 'build/gallery' } })
+})
+afterAll(() => app.close())
+
+async function open(sample: string) {
+  await app.eval((name) => void (location.hash = name), sample)
+  await app.until((name) => {
+    const shown = document.querySelector(`[data-sample="${name}"]`)
+    return shown !== null && !shown.querySelector('[data-generated-content-render-state="pending"]')
+  }, sample)
+}
+const states = () =>
+  app.eval(() =>
+    [...document.querySelectorAll<HTMLElement>('[data-generated-content-kind]')].map(
+      (content) => content.dataset.generatedContentRenderState,
+    ),
+  )
+test('formulas, diagrams and their editors are loaded by the first card that needs them', async () => {
+  const chunks = new Map(output.flatMap((file) => (file.type === 'chunk' ? [[file.fileName, file]] : [])))
+  const atStart = new Set([...chunks.values()].filter((chunk) => chunk.isEntry))
+  for (const chunk of atStart) for (const name of chunk.imports) atStart.add(chunks.get(name)!)
+  const modules = [...atStart].flatMap((chunk) => chunk.moduleIds)
+  expect(modules.some((id) => id.includes('/highlight.js/'))).toBe(true)
+  expect(modules.filter((id) => /node_modules\/(mermaid|mathlive|katex)\/.*js$/.test(id))).toEqual([])
+
+  await open('typography')
+  expect(await app.eval(() => document.querySelectorAll('.card-inline-formula .katex').length)).toBe(2)
+})
+
+test('every kind of diagram is drawn', async () => {
+  for (let page = 1; page <= 6; page++) {
+    await open(`diagrams-${page}`)
+    expect(await states(), `diagrams-${page}`).toEqual(Array(4).fill('ready'))
+  }
+  await open('diagram-states')
+  expect(await states()).toEqual(['invalid', 'invalid', 'invalid', 'ready', 'ready', 'ready'])
+})
+
+test('foreign HTML only shows its text', async () => {
+  await open('hostile')
+  await new Promise((done) => setTimeout(done, 300))
+  const found = await app.eval(() => {
+    const texts = document.querySelectorAll('.card-rich-text')
+    const elements = [...texts].flatMap((text) => [...text.querySelectorAll('*')])
+    const permitted = 'P BR STRONG B EM I U SUP SUB UL OL LI H1 H2 H3 FONT SPAN A CODE PRE'.split(' ')
+    return {
+      texts: texts.length,
+      breach: (window as { breach?: unknown }).breach ?? null,
+      strangers: elements.map((element) => element.tagName).filter((name) => !permitted.includes(name)),
+      handlers: elements.filter((element) => element.getAttributeNames().some((name) => name.startsWith('on'))).length,
+      hidden: getComputedStyle(document.body).display === 'none',
+    }
+  })
+  expect(found).toEqual({ texts: 25, breach: null, strangers: [], handlers: 0, hidden: false })
+})
+
+test('a card link answers and leads nowhere by itself', async () => {
+  await open('typography')
+  await app.click('text=закон Кулона')
+  await app.until(() => document.body.innerText.includes('Ссылка: 01JCARD0000000000000000001'))
+  expect(await app.eval(() => location.hash)).toBe('#typography')
+})

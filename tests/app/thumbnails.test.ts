@@ -1,0 +1,70 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { App } from './driver'
+
+let app: App
+beforeAll(async () => {
+  app = await App.start()
+})
+afterAll(() => app.close())
+
+const card = (source: string, width: unknown = 1340) => ({
+  assets: [],
+  document: {
+    schemaVersion: 2,
+    card: { orientation: 'landscape', width, height: 900, background: { fill: 'white', opacity: 'solid' } },
+    grid: { columns: 66, rowHeight: 20, gap: 0 },
+    nodes: [{ id: 'a', type: 'diagram', engine: 'mermaid', source, x: 1, y: 1, w: 60, h: 40, z: 1 }],
+    annotations: [],
+    meta: {},
+  },
+})
+interface Picture {
+  base64: string
+  width: number
+  height: number
+}
+const draw = (bundle: object, cover = false) => app.invoke<Picture>('render_thumbnail', { bundle, cover })
+const refused = 'Не удалось отрисовать миниатюру карточки.'
+
+/** The share of the picture's pixels that are not white. */
+const ink = ({ base64, width, height }: Picture) =>
+  app.eval(
+    async (data, w, h) => {
+      const image = new Image()
+      image.src = `data:image/png;base64,${data}`
+      await image.decode()
+      const canvas = Object.assign(document.createElement('canvas'), { width: w, height: h })
+      const context = canvas.getContext('2d')!
+      context.drawImage(image, 0, 0)
+      const pixels = context.getImageData(0, 0, w, h).data
+      let inked = 0
+      for (let i = 0; i < pixels.length; i += 4) if (pixels[i]! < 250) inked++
+      return inked / (w * h)
+    },
+    base64,
+    width,
+    height,
+  )
+
+test('cards are drawn off screen, one at a time', async () => {
+  // Both from within the page: the driver sends its calls one after another.
+  const [first, second] = await app.eval(
+    (one, two) => {
+      type Shell = { sorvela: { invoke(command: string, args: object): Promise<Picture> } }
+      const { sorvela } = window as unknown as Shell
+      return Promise.allSettled(
+        [one, two].map((bundle) => sorvela.invoke('render_thumbnail', { bundle, cover: false })),
+      )
+    },
+    card('flowchart LR\n  A[Начало] --> B[Результат]'),
+    card('flowchart LR\n  A'),
+  )
+  expect(second).toEqual({ status: 'rejected', reason: refused })
+  const picture = (first as PromiseFulfilledResult<Picture>).value
+  expect([picture.width, picture.height]).toEqual([298, 200])
+  expect(await ink(picture)).toBeGreaterThan(0.05)
+
+  await expect(draw(card('flowchart LR\n  A', '1340'))).rejects.toBe(refused)
+  const cover = await draw(card('pie\n  "a": 1'), true)
+  expect([cover.width, cover.height]).toEqual([300, 201])
+})
