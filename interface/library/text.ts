@@ -1,4 +1,5 @@
-const collator = new Intl.Collator('ru')
+// Numbers inside titles count as numbers: the second lesson stands before the tenth.
+const collator = new Intl.Collator('ru', { numeric: true })
 const numbers = new Intl.NumberFormat('ru-RU')
 const plurals = new Intl.PluralRules('ru')
 

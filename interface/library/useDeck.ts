@@ -1,12 +1,13 @@
 import { onBeforeUnmount, ref, shallowRef } from 'vue'
 import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
 import type { DeckStudy, DeckView } from '@/desktop/localLibraryTypes'
+import { useLocalLearning } from '@/learning/localLearning'
+import type { ReviewSummary } from '@/learning/reviewAdapter'
 import { causeCode, failureText } from './failure'
-import { useLibraryLearning, type ReviewSummary } from './learningProvider'
 
 /** One deck with its study routes and what is due for review. A later load makes the answers of earlier ones void. */
 export function useDeck(library: LocalLibraryAdapter) {
-  const learning = useLibraryLearning()
+  const learning = useLocalLearning()
   const deck = shallowRef<DeckView | null>(null)
   const study = shallowRef<DeckStudy | null>(null)
   const review = shallowRef<ReviewSummary | null>(null)
@@ -18,7 +19,7 @@ export function useDeck(library: LocalLibraryAdapter) {
   onBeforeUnmount(() => (latest += 1))
 
   async function readReview(view: DeckView, current: number) {
-    const provider = learning()?.review
+    const provider = learning.value?.review
     if (!provider || !view.capabilities.review) {
       review.value = null
       return

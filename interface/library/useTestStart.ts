@@ -2,9 +2,10 @@ import { ref } from 'vue'
 import { useRouter } from 'vue-router'
 import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
 import type { DeckStudy, DeckView, StudyRoute } from '@/desktop/localLibraryTypes'
+import { useLocalLearning } from '@/learning/localLearning'
 import { useUiStore } from '@/shared/ui'
 import { failureText } from './failure'
-import { startRouteTest, useLibraryLearning } from './learningProvider'
+import { startRouteTest } from './routeTest'
 
 /** The route a test of the whole deck goes along: the one the learner is on, else the deck's own. */
 export function testRoute({ routes, defaultRoute, lastStartedRouteId, cta }: DeckStudy): StudyRoute | undefined {
@@ -18,13 +19,13 @@ export function testRoute({ routes, defaultRoute, lastStartedRouteId, cta }: Dec
 
 /** Starts the test of a deck from its menu; one at a time. */
 export function useTestStart(library: () => LocalLibraryAdapter | undefined) {
-  const learning = useLibraryLearning()
+  const learning = useLocalLearning()
   const router = useRouter()
   const ui = useUiStore()
   const startingDeckId = ref<string | null>(null)
 
   async function start(deck: DeckView) {
-    const tests = learning()?.tests
+    const tests = learning.value?.tests
     const adapter = library()
     if (!tests || !adapter || startingDeckId.value) return
     startingDeckId.value = deck.id
@@ -39,5 +40,5 @@ export function useTestStart(library: () => LocalLibraryAdapter | undefined) {
       startingDeckId.value = null
     }
   }
-  return { startingDeckId, start, available: () => learning()?.tests !== undefined }
+  return { startingDeckId, start, available: () => learning.value?.tests !== undefined }
 }

@@ -1,5 +1,7 @@
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { App, Key } from './driver'
+import { makeDeck } from './material'
 
 let app: App
 beforeAll(async () => {
@@ -12,48 +14,6 @@ const decks = () =>
     "SELECT title||' in '||coalesce((SELECT title FROM local_folders WHERE id=folder_id),'-') FROM local_decks ORDER BY title",
   )
 const gone = (target: string) => app.until((selector) => !document.querySelector(selector), target)
-
-/** A card without content, saved as the editor would. */
-async function addCard(deck: string, title: string, text = '') {
-  const { installation_id, context_id } = await app.invoke<Record<string, string>>('session_status')
-  const [deckId] = app.sql(`SELECT id FROM local_decks WHERE title='${deck}'`)
-  const id = await app.eval(
-    () => '01' + Array.from({ length: 24 }, () => 'ABCDEFGHJKMNPQRSTVWXYZ'[Math.floor(Math.random() * 22)]).join(''),
-  )
-  const node = {
-    id: 'n',
-    type: 'text',
-    x: 2,
-    y: 2,
-    w: 40,
-    h: 10,
-    z: 1,
-    content: { format: 'html', html: `<p>${text}</p>` },
-    style: {},
-  }
-  const document = {
-    schemaVersion: 2,
-    card: { orientation: 'landscape', width: 1340, height: 900, background: { fill: 'white', opacity: 'solid' } },
-    grid: { columns: 66, rowHeight: 20, gap: 0 },
-    nodes: [node],
-    annotations: [],
-    meta: {},
-  }
-  const bundle = {
-    id,
-    deckId,
-    title,
-    document,
-    assets: [],
-    recallItems: [],
-    quizzes: [],
-    links: [],
-    meta: { tags: [] },
-  }
-  const change = { kind: 'card', action: 'create', id, expectedLocalRevision: 0, uploads: {}, bundle }
-  const command = { type: 'mutate', operation: crypto.randomUUID(), change }
-  await app.invoke('local_library', { identity: { installation_id, context_id }, command })
-}
 
 test('a folder tree, a deck in it, a new name and another folder', async () => {
   await app.click('text=Новая папка')
@@ -115,31 +75,56 @@ test('the keyboard alone makes a deck and deletes it after the question', async 
 })
 
 test('finds a card by any form of its words, and gathers cards into a selection', async () => {
-  await addCard('Органоиды клетки', 'Энергетика', 'Митохондрии дают клетке энергию')
-  await addCard('Органоиды клетки', 'Белки', 'Рибосома собирает белки')
+  await makeDeck(app, 3)
   await app.click('text=Карточки')
-  await app.type('[placeholder="Текст карточки"]', 'митохондрия')
-  await app.find('text=Энергетика')
+  await app.type('[placeholder="Текст карточки"]', 'столицей Италии')
+  await app.find('text=Рим')
   await app.until(() => document.querySelectorAll('.card-tile').length === 1)
 
-  await app.click('[aria-label="Действия карточки «Энергетика»"]')
+  await app.click('[aria-label="Действия карточки «Рим»"]')
   await app.click('text=Включена в подборки (0)')
   await app.type('[placeholder="Название новой подборки"]', 'К экзамену' + Key.Enter)
   await app.find('.check-list input:checked')
   await app.click('text=Открыть')
-  await app.find('text=Энергетика')
+  await app.find('text=Рим')
 
   // Emptied, the selection is deleted; the card stays in its deck.
-  await app.click('[aria-label="Действия карточки «Энергетика»"]')
+  await app.click('[aria-label="Действия карточки «Рим»"]')
   await app.click('text=Убрать из подборки')
   await app.click('text=Убрать')
   await app.find('text=Создать колоду / подборку')
-  expect(app.sql('SELECT count(*) FROM local_cards')).toEqual(['2'])
+  expect(app.sql('SELECT count(*) FROM local_cards')).toEqual(['3'])
+  expect(decks()).toEqual(['Органоиды клетки in Клетка', 'Столицы Европы in -'])
+})
+
+test('a deck leaves as a file, is deleted, and comes back', async () => {
+  const archive = join(app.data, 'столицы.sorvela')
+  await app.click('[aria-label="Действия: Столицы Европы"]')
+  await app.click('text=Экспорт колоды')
+  await app.click('text=Экспортировать')
+  app.answer(archive)
+  await app.find('text=Архив скачан')
+  await app.click('text=Готово')
+  await gone('[role=dialog]')
+
+  await app.click('text=Столицы Европы')
+  await app.find('text=Рим')
+  await app.click('[aria-label="Действия: Столицы Европы"]')
+  await app.click('text=Удалить')
+  await app.click('text=Удалить навсегда')
+  await app.find('text=Создать колоду / подборку')
   expect(decks()).toEqual(['Органоиды клетки in Клетка'])
+
+  await app.click('text=Импорт колоды')
+  await app.click('text=Выбрать файл')
+  app.answer(archive)
+  await app.click('text=Открыть колоду')
+  await app.find('text=Рим')
+  expect(decks()).toEqual(['Органоиды клетки in Клетка', 'Столицы Европы in -'])
 })
 
 test('all of it is there after a restart', async () => {
   await app.restart()
-  await app.click('text=Органоиды клетки')
-  await app.find('text=Белки')
+  await app.click('text=Столицы Европы')
+  await app.find('text=Рим')
 })
