@@ -64,7 +64,10 @@ async function answer(command: Raw): Promise<unknown> {
     throw error
   }
   if (request === 'snapshot') return structuredClone(library)
-  if (request === 'read_batch') return {}
+  if (request === 'read_batch') {
+    const revision = (id: string) => library.cards.find((card: Raw) => card.id === id)?.localRevision
+    return Object.fromEntries(command.request.ids.map((id: string) => [id, { status: 'ready', version: revision(id) }]))
+  }
   if (request === 'state') return { pending: 7 }
   if (request === 'default_route' || request === 'read_draft') return null
   if (request === 'mutate' && command.change.kind === 'card') {
@@ -279,4 +282,15 @@ test('the installation profile has no conflicts and counts nothing as pending', 
   await adapter.reads.sources()
   expect(adapter.pendingOperations).toBe(0)
   expect(sent.map(({ type }) => type)).toEqual(['snapshot'])
+})
+
+test('reads the picture of a card once for each of its revisions', async () => {
+  library.decks = [deck('a')]
+  library.cards = [card('1', 'a'), card('2', 'a')]
+  const { reads } = open()
+  await reads.readCards({})
+  library.cards[1].localRevision = 2
+  reads.invalidate()
+  expect((await reads.readCards({})).cards).toHaveLength(2)
+  expect(sent.flatMap(({ request }) => (request ? [request.ids.toSorted()] : []))).toEqual([['1', '2'], ['2']])
 })

@@ -48,6 +48,7 @@ import { StablePages } from './stablePages'
 const PAGE_SIZE = 30
 const THUMBNAIL_BATCH = 60
 const PARALLEL_CARDS = 8
+const KEPT_PICTURES = 1000
 
 /** The library of one profile as the pages read and write it: commands of the native half behind, views in front. */
 export class LocalLibraryAdapter {
@@ -66,6 +67,7 @@ export class LocalLibraryAdapter {
   private readonly snapshots: KeyedReadCache<LibraryIndex>
   private readonly materialPages = new KeyedReadCache<{ revision: number; page: MaterialPage }>()
   private readonly pages = new StablePages()
+  private readonly pictures = new Map<string, Thumbnail>()
   private readonly defaultRoutes = new WeakMap<LibraryIndex, Map<string, Promise<RouteRecord | null>>>()
   private readonly createdDecks = new Map<string, { id: string; lineId: string }>()
   private readonly programAdapters = new Map<string, LocalLibraryAdapter>()
@@ -157,6 +159,7 @@ export class LocalLibraryAdapter {
   }
 
   invalidateThumbnails(cardIds: string[]) {
+    for (const id of cardIds) this.pictures.delete(id)
     this.invalidate({ type: 'thumbnails', cardIds })
   }
 
@@ -216,7 +219,7 @@ export class LocalLibraryAdapter {
   }
 
   private async cardPage({ items, nextCursor }: { items: CardRecord[]; nextCursor: string | null }): Promise<CardPage> {
-    const thumbnails = await this.readCardThumbnails(items.map((card) => card.id))
+    const thumbnails = await this.picturesOf(items)
     return { cards: items.map((card) => cardView(card, thumbnails.get(card.id) ?? null)), nextCursor }
   }
 
@@ -230,6 +233,25 @@ export class LocalLibraryAdapter {
     const { cards } = await this.send<{ cards: Raw[] }>({ type: 'search', query, deck, tag })
     // The snapshot's records know more: their order in the deck, their twin in an archive.
     return cards.map((card) => index.cards.get(card.id) ?? readCard(card))
+  }
+
+  /** A long list is read again after many an edit: the picture of an unchanged card is not fetched twice. */
+  private async picturesOf(cards: { id: string; localRevision: number }[]) {
+    const pictures = new Map<string, Thumbnail>()
+    for (const { id, localRevision } of cards) {
+      const known = this.pictures.get(id)
+      if (known?.version === localRevision) pictures.set(id, known)
+    }
+    const missing = cards.filter(({ id }) => !pictures.has(id))
+    for (const [id, thumbnail] of await this.readCardThumbnails(missing.map(({ id }) => id))) {
+      pictures.set(id, thumbnail)
+      if (thumbnail.status === 'ready') this.pictures.set(id, thumbnail)
+    }
+    for (const id of this.pictures.keys()) {
+      if (this.pictures.size <= KEPT_PICTURES) break
+      this.pictures.delete(id)
+    }
+    return pictures
   }
 
   readCardThumbnails(ids: string[]) {
@@ -355,7 +377,7 @@ export class LocalLibraryAdapter {
     const page = cursor
       ? this.pages.next<DeckCardView>(key, cursor, limit)
       : this.pages.open(key, await this.orderedDeckCards(deckRef, filter), limit)
-    const thumbnails = await this.readCardThumbnails(page.items.map((card) => card.id))
+    const thumbnails = await this.picturesOf(page.items)
     return {
       cards: page.items.map((card) => ({ ...card, thumbnail: thumbnails.get(card.id) ?? null })),
       nextCursor: page.nextCursor,
