@@ -22,7 +22,9 @@ function createStatistics(library: LocalLibraryAdapter, sendLearning: SendLearni
         sendLearning<LearningFigures>({ type: 'statistics' }),
         sendReview<ReviewFigures>({ type: 'statistics' }),
       ])
-      return { learning, review }
+      // Without an account there is no time zone of the learner's own but the device's.
+      const scope = learning.scope ?? { timezone: Intl.DateTimeFormat().resolvedOptions().timeZone }
+      return { learning: { ...learning, scope }, review }
     })
   return {
     /** Reactive; rises whenever the figures may have changed. */

@@ -92,18 +92,23 @@ const noRatings = (): RatingCounts => ({ again: 0, hard: 0, good: 0, easy: 0 })
 
 /** Answers the calendar date of a moment in a time zone, as "YYYY-MM-DD". */
 function calendar(timeZone: string | null | undefined) {
-  const format = new Intl.DateTimeFormat('en-CA', {
+  // Put together from its parts: engines don't agree on the order in which a locale writes them.
+  const format = new Intl.DateTimeFormat('en', {
     timeZone: timeZone || 'UTC',
     year: 'numeric',
     month: '2-digit',
     day: '2-digit',
   })
+  const dateText = (seconds: number) => {
+    const parts = Object.fromEntries(format.formatToParts(seconds * 1000).map(({ type, value }) => [type, value]))
+    return `${parts.year}-${parts.month}-${parts.day}`
+  }
   // Many answers fall into the same quarter of an hour, and no zone changes its date within one.
   const known = new Map<number, string>()
   return (seconds: number) => {
     const quarter = Math.floor(seconds / 900)
     let date = known.get(quarter)
-    if (date === undefined) known.set(quarter, (date = format.format(seconds * 1000)))
+    if (date === undefined) known.set(quarter, (date = dateText(seconds)))
     return date
   }
 }

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import type { LocationQuery } from 'vue-router'
 import type { ActivityDay } from '../localStatistics'
 import { activitySeries, addDays, placeQuery, readPlace, streaks } from './model'
 
@@ -18,11 +19,12 @@ describe('the address of the statistics', () => {
   })
 
   it('leads back to the same place', () => {
-    for (const query of [
+    const queries: LocationQuery[] = [
       { view: 'cards', segment: 'with_recall_items' },
       { view: 'history', tab: 'tests' },
       { view: 'history', rating: 'hard' },
-    ]) {
+    ]
+    for (const query of queries) {
       const place = readPlace({ deck_ids: 'd', ...query }, false, '2026-03-10')
       expect(readPlace(placeQuery(place), false, '2026-03-10')).toEqual(place)
     }

@@ -82,7 +82,11 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
 
     TRY_LET(auto routes, list("SELECT json_extract(entry,'$.data.study.route') FROM local_learning_read_records "
                               "WHERE scope=?1 AND deck_id IN (" +
-                              decks + ") AND kind='assessment_definition'"));
+                              decks + ") AND kind='assessment_definition'"
+                              // Without an account nobody sends definitions: the runs know their own routes.
+                              " UNION ALL SELECT json_extract(run,'$.route') FROM local_learning_study_work"
+                              " WHERE scope=?1 AND deck_id IN (" + decks + ")"
+                              " AND EXISTS(SELECT 1 FROM local_workspaces w WHERE w.id=?1 AND w.user_id='@installation')"));
     TRY_LET(auto study_work,
             list("SELECT json_object('routeId',route_id,'completedAt',json_extract(run,'$.completedAt'), 'items',"
                  "json(COALESCE((SELECT json_group_array(json_object("
