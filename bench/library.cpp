@@ -79,15 +79,15 @@ Json card(Words& words, int number, int deck) {
                              {"answer", words.text(4)},
                              {"context", {{"kind", "card"}}}});
     }
-    return Json{{"id", ulid(number)},
-                {"deckId", ulid(deck)},
-                {"title", words.text(4)},
-                {"document",
-                 {{"schemaVersion", 2}, {"card", {{"orientation", "portrait"}}}, {"nodes", std::move(nodes)}}},
-                {"meta", {{"tags", Json::array({words.next(), words.next()})}}},
-                {"assets", Json::array()},
-                {"recallItems", std::move(items)},
-                {"quizzes", Json::array()}};
+    return Json{
+        {"id", ulid(number)},
+        {"deckId", ulid(deck)},
+        {"title", words.text(4)},
+        {"document", {{"schemaVersion", 2}, {"card", {{"orientation", "portrait"}}}, {"nodes", std::move(nodes)}}},
+        {"meta", {{"tags", Json::array({words.next(), words.next()})}}},
+        {"assets", Json::array()},
+        {"recallItems", std::move(items)},
+        {"quizzes", Json::array()}};
 }
 
 void fill(test::Profile& profile) {
@@ -99,9 +99,9 @@ void fill(test::Profile& profile) {
         for (int i = 0; i < cards_in_deck; ++i) {
             const int number = 1000 + deck * cards_in_deck + i;
             const Json bundle = card(words, number, deck);
-            profile.run("INSERT INTO local_cards(scope,id,deck_id,card_key,title,created_at,bundle) VALUES (?,?,?,?,?,?,?)",
-                        profile.scope, ulid(number), ulid(deck), ulid(number), bundle["title"].text(), number,
-                        bundle.dump());
+            profile.run(
+                "INSERT INTO local_cards(scope,id,deck_id,card_key,title,created_at,bundle) VALUES (?,?,?,?,?,?,?)",
+                profile.scope, ulid(number), ulid(deck), ulid(number), bundle["title"].text(), number, bundle.dump());
             test::must(library::search::update(profile.connection(),
                                                sqlite3_last_insert_rowid(profile.connection().handle()), bundle));
         }
@@ -114,10 +114,10 @@ void measure_search(test::Profile& profile, const char* name, const std::string&
     std::size_t found = 0;
     // What the index by itself answers: the matches with their indexed titles, ranked.
     const double bare = milliseconds(21, [&] {
-        auto rows = test::must(profile.connection().query(
-            "SELECT rowid, title FROM local_card_search WHERE local_card_search MATCH ?"
-            " ORDER BY bm25(local_card_search)",
-            *expression));
+        auto rows = test::must(
+            profile.connection().query("SELECT rowid, title FROM local_card_search WHERE local_card_search MATCH ?"
+                                       " ORDER BY bm25(local_card_search)",
+                                       *expression));
         for (found = 0; test::must(rows.step()); ++found) (void)test::must(rows.text(1));
     });
     const double search = milliseconds(21, [&] {

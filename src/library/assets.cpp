@@ -27,8 +27,8 @@ bool matches_type(std::string_view mime_type, std::string_view bytes) {
 
 bool valid_hash(std::string_view text) {
     return text.size() == 64 && std::ranges::all_of(text, [](char c) {
-        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
-    });
+               return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+           });
 }
 
 Result<std::string> read_file(const std::filesystem::path& path) {
@@ -49,11 +49,11 @@ Result<std::string> read_file(const std::filesystem::path& path) {
 }
 
 Result<bool> referenced(sql::Connection& connection, const std::string& hash) {
-    TRY_LET(const auto found, connection.first_integer(
-                                  "SELECT EXISTS(SELECT 1 FROM local_assets WHERE bytes_hash=?1"
-                                  " UNION ALL SELECT 1 FROM local_download_assets WHERE bytes_hash=?1"
-                                  " UNION ALL SELECT 1 FROM local_thumbnails WHERE bytes_hash=?1)",
-                                  hash));
+    TRY_LET(const auto found,
+            connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_assets WHERE bytes_hash=?1"
+                                     " UNION ALL SELECT 1 FROM local_download_assets WHERE bytes_hash=?1"
+                                     " UNION ALL SELECT 1 FROM local_thumbnails WHERE bytes_hash=?1)",
+                                     hash));
     return found == 1;
 }
 

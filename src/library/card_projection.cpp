@@ -6,10 +6,10 @@ namespace library {
 
 Result<Json> card_projection(sql::Connection& connection, std::int64_t scope, const std::string& id,
                              bool any_visibility) {
-    TRY_LET(auto card, connection.query("SELECT " CARD_SUMMARY ",c.bundle" CARD_SOURCE
-                                        "WHERE c.scope=? AND c.id=? AND (?3 OR (" CARD_VISIBLE
-                                        " AND " CARD_ACCESSIBLE "))",
-                                        scope, id, any_visibility));
+    TRY_LET(auto card,
+            connection.query("SELECT " CARD_SUMMARY ",c.bundle" CARD_SOURCE
+                             "WHERE c.scope=? AND c.id=? AND (?3 OR (" CARD_VISIBLE " AND " CARD_ACCESSIBLE "))",
+                             scope, id, any_visibility));
     TRY_LET(const bool found, card.step());
     if (!found) return std::unexpected(LibraryError::Missing);
     TRY_LET(const std::string summary_text, card.text(0));
@@ -24,8 +24,8 @@ Result<Json> card_projection(sql::Connection& connection, std::int64_t scope, co
     for (const Json& image : *images) {
         const std::string_view handle = image["id"].text();
         // The original is what this device uploaded before the server answered with an image of its own.
-        TRY_LET(auto stored, connection.query(
-                                 "SELECT a.id,a.bytes_hash,a.mime_type,a.byte_count,"
+        TRY_LET(auto stored,
+                connection.query("SELECT a.id,a.bytes_hash,a.mime_type,a.byte_count,"
                                  "original.bytes_hash,original.mime_type"
                                  " FROM local_card_assets r JOIN local_assets a ON a.scope=r.scope AND a.id=r.asset_id"
                                  " LEFT JOIN local_assets original ON original.scope=r.scope AND original.id=("

@@ -14,16 +14,15 @@ constexpr std::array<std::string_view, 3> limits = {"personal_cards", "user_reca
 
 Result<Usage> totals(sql::Connection& connection, std::int64_t scope) {
     // The onboarding deck came with the program and counts for nothing.
-    TRY_LET(auto row, connection.query(
-                          "SELECT count(*), coalesce(sum(recall_items_count),0),"
-                          " (SELECT coalesce(sum(a.byte_count),0) FROM local_assets a WHERE a.scope=?1"
-                          " AND NOT EXISTS(SELECT 1 FROM local_card_assets r"
-                          " JOIN local_cards c ON c.scope=r.scope AND c.id=r.card_id"
-                          " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
-                          " WHERE r.scope=a.scope AND r.asset_id=a.id AND d.installer_digest IS NOT NULL))"
-                          " FROM local_cards c JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
-                          " WHERE c.scope=?1 AND d.installer_digest IS NULL",
-                          scope));
+    TRY_LET(auto row, connection.query("SELECT count(*), coalesce(sum(recall_items_count),0),"
+                                       " (SELECT coalesce(sum(a.byte_count),0) FROM local_assets a WHERE a.scope=?1"
+                                       " AND NOT EXISTS(SELECT 1 FROM local_card_assets r"
+                                       " JOIN local_cards c ON c.scope=r.scope AND c.id=r.card_id"
+                                       " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
+                                       " WHERE r.scope=a.scope AND r.asset_id=a.id AND d.installer_digest IS NOT NULL))"
+                                       " FROM local_cards c JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
+                                       " WHERE c.scope=?1 AND d.installer_digest IS NULL",
+                                       scope));
     TRY(row.step());
     Usage usage{};
     for (int i = 0; i < 3; ++i) {
@@ -83,25 +82,25 @@ Result<std::int64_t> new_image_bytes(sql::Connection& connection, std::int64_t s
 }
 
 Result<Usage> unsettled(sql::Connection& connection, std::int64_t scope, std::int64_t revision) {
-    TRY_LET(auto cards, connection.query(
-                            "WITH unsettled AS (SELECT entity_id,min(sequence) AS first_sequence FROM local_outbox"
-                            " WHERE scope=?1 AND entity_kind='card' AND sync_retired=0"
-                            " AND (coalesce(json_extract(sync_receipt,'$.status'),'')!='applied'"
-                            " OR json_extract(sync_receipt,'$.revision')>?2) GROUP BY entity_id)"
-                            " SELECT c.id,c.recall_items_count,first.action,"
-                            "first.server_base_json,"
-                            "coalesce(json_extract(CAST(prior.frozen_envelope AS TEXT),'$.payload'),prior.payload),"
-                            "json_extract(prior.sync_receipt,'$.revision'),shadow.canonical_json,"
-                            "json_extract(prior.sync_receipt,'$.assetMapping')"
-                            " FROM unsettled u JOIN local_cards c ON c.scope=?1 AND c.id=u.entity_id"
-                            " JOIN local_outbox first ON first.sequence=u.first_sequence"
-                            " LEFT JOIN local_outbox prior ON prior.sequence=(SELECT max(p.sequence)"
-                            " FROM local_outbox p WHERE p.scope=?1 AND p.entity_kind='card' AND p.entity_id=c.id"
-                            " AND p.sequence<first.sequence AND json_extract(p.sync_receipt,'$.status')='applied'"
-                            " AND json_extract(p.sync_receipt,'$.revision')<=?2)"
-                            " LEFT JOIN local_server_shadows shadow ON shadow.scope=?1 AND shadow.entity_kind='card'"
-                            " AND shadow.entity_id=c.id",
-                            scope, revision));
+    TRY_LET(auto cards,
+            connection.query("WITH unsettled AS (SELECT entity_id,min(sequence) AS first_sequence FROM local_outbox"
+                             " WHERE scope=?1 AND entity_kind='card' AND sync_retired=0"
+                             " AND (coalesce(json_extract(sync_receipt,'$.status'),'')!='applied'"
+                             " OR json_extract(sync_receipt,'$.revision')>?2) GROUP BY entity_id)"
+                             " SELECT c.id,c.recall_items_count,first.action,"
+                             "first.server_base_json,"
+                             "coalesce(json_extract(CAST(prior.frozen_envelope AS TEXT),'$.payload'),prior.payload),"
+                             "json_extract(prior.sync_receipt,'$.revision'),shadow.canonical_json,"
+                             "json_extract(prior.sync_receipt,'$.assetMapping')"
+                             " FROM unsettled u JOIN local_cards c ON c.scope=?1 AND c.id=u.entity_id"
+                             " JOIN local_outbox first ON first.sequence=u.first_sequence"
+                             " LEFT JOIN local_outbox prior ON prior.sequence=(SELECT max(p.sequence)"
+                             " FROM local_outbox p WHERE p.scope=?1 AND p.entity_kind='card' AND p.entity_id=c.id"
+                             " AND p.sequence<first.sequence AND json_extract(p.sync_receipt,'$.status')='applied'"
+                             " AND json_extract(p.sync_receipt,'$.revision')<=?2)"
+                             " LEFT JOIN local_server_shadows shadow ON shadow.scope=?1 AND shadow.entity_kind='card'"
+                             " AND shadow.entity_id=c.id",
+                             scope, revision));
     Usage usage{};
     while (true) {
         TRY_LET(const bool row, cards.step());
@@ -140,8 +139,8 @@ Result<std::optional<Usage>> usage(sql::Connection& connection, std::int64_t sco
     if (std::ranges::none_of(limits, [&](std::string_view key) { return context.limits[key].is_integer(); })) {
         return std::nullopt;
     }
-    auto measured = context.quota_revision ? unsettled(connection, scope, *context.quota_revision)
-                                           : totals(connection, scope);
+    auto measured =
+        context.quota_revision ? unsettled(connection, scope, *context.quota_revision) : totals(connection, scope);
     if (!measured) return std::unexpected(measured.error());
     return *measured;
 }

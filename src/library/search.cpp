@@ -99,8 +99,8 @@ std::string decode_references(std::string_view html) {
 bool breaks_words(std::string_view tag) {
     tag.remove_prefix(std::min(tag.find_first_not_of('/'), tag.size()));
     const std::string name = text::lower(tag.substr(0, tag.find_first_of(" \t\n\v\f\r/")));
-    static const std::set<std::string_view> blocks = {"p",  "br", "div", "li", "ul", "ol", "blockquote", "h1", "h2",
-                                                      "h3", "h4", "h5",  "h6", "tr", "td", "th"};
+    static const std::set<std::string_view> blocks = {"p",  "br", "div", "li", "ul", "ol", "blockquote", "h1",
+                                                      "h2", "h3", "h4",  "h5", "h6", "tr", "td",         "th"};
     return blocks.contains(name);
 }
 
@@ -143,8 +143,7 @@ void add_node(Parts& body, const Json& node) {
 std::vector<std::string> search::terms(std::string_view text) {
     UErrorCode status = U_ZERO_ERROR;
     const icu::Normalizer2* nfc = icu::Normalizer2::getNFCInstance(status);
-    icu::UnicodeString characters =
-        icu::UnicodeString::fromUTF8({text.data(), static_cast<std::int32_t>(text.size())});
+    icu::UnicodeString characters = icu::UnicodeString::fromUTF8({text.data(), static_cast<std::int32_t>(text.size())});
     if (U_SUCCESS(status) && !nfc->isNormalized(characters, status)) characters = nfc->normalize(characters, status);
     characters.toLower(icu::Locale::getRoot());
 
@@ -252,8 +251,8 @@ Result<void> search::rebuild(sql::Connection& connection, std::int64_t scope) {
 }
 
 Result<void> search::rebuild_if_needed(sql::Connection& connection, std::int64_t scope) {
-    TRY_LET(const auto indexed, connection.first_integer("SELECT search_version FROM local_workspaces WHERE id=?",
-                                                         scope));
+    TRY_LET(const auto indexed,
+            connection.first_integer("SELECT search_version FROM local_workspaces WHERE id=?", scope));
     if (!indexed) return std::unexpected(LibraryError::Storage);
     return *indexed == version ? Result<void>{} : rebuild(connection, scope);
 }
@@ -262,10 +261,9 @@ Result<Json> search_cards(sql::Connection& connection, std::int64_t scope, const
     const std::string_view query = text::trimmed(request.query);
     WrittenList cards;
     if (query.empty()) {
-        TRY(cards.add_rows(connection,
-                           "SELECT " CARD_SUMMARY CARD_SOURCE "WHERE " MATCHING_CARDS
-                           " ORDER BY c.created_at DESC,c.id",
-                           scope, request.deck, request.tag, request.exclude));
+        TRY(cards.add_rows(
+            connection, "SELECT " CARD_SUMMARY CARD_SOURCE "WHERE " MATCHING_CARDS " ORDER BY c.created_at DESC,c.id",
+            scope, request.deck, request.tag, request.exclude));
         return std::move(cards).json();
     }
     if (text::length(query) > max_query_length) return std::unexpected(query_too_long);
@@ -277,17 +275,16 @@ Result<Json> search_cards(sql::Connection& connection, std::int64_t scope, const
     const auto expression = search::query(query);
     if (!expression && cards.empty()) return std::unexpected(expression.error());
     if (expression && *expression) {
-        TRY(cards.add_rows(connection,
-                           "SELECT " CARD_SUMMARY CARD_SOURCE
-                           "JOIN local_card_search ON local_card_search.rowid=c.rowid"
-                           " WHERE " MATCHING_CARDS " AND local_card_search MATCH ?5"
-                           " AND c.card_key!=?7 COLLATE NOCASE"  // already listed
-                           " ORDER BY CASE WHEN ?6 AND c.title=?7 COLLATE NOCASE THEN 0"
-                           " WHEN ?6 AND local_card_search.rowid IN (SELECT rowid FROM local_card_search"
-                           " WHERE local_card_search MATCH ('title: (' || ?5 || ')')) THEN 1 ELSE 2 END,"
-                           " bm25(local_card_search),c.id",
-                           scope, request.deck, request.tag, request.exclude, **expression,
-                           request.picker.value_or(false), query));
+        TRY(cards.add_rows(
+            connection,
+            "SELECT " CARD_SUMMARY CARD_SOURCE "JOIN local_card_search ON local_card_search.rowid=c.rowid"
+            " WHERE " MATCHING_CARDS " AND local_card_search MATCH ?5"
+            " AND c.card_key!=?7 COLLATE NOCASE"  // already listed
+            " ORDER BY CASE WHEN ?6 AND c.title=?7 COLLATE NOCASE THEN 0"
+            " WHEN ?6 AND local_card_search.rowid IN (SELECT rowid FROM local_card_search"
+            " WHERE local_card_search MATCH ('title: (' || ?5 || ')')) THEN 1 ELSE 2 END,"
+            " bm25(local_card_search),c.id",
+            scope, request.deck, request.tag, request.exclude, **expression, request.picker.value_or(false), query));
     }
     return std::move(cards).json();
 }

@@ -27,45 +27,47 @@ Result<void> add_decks(WrittenList& list, sql::Connection& connection, std::int6
 }
 
 Result<void> add_folders(WrittenList& list, sql::Connection& connection, std::int64_t scope) {
-    return list.add_rows(connection,
-                "SELECT json_object('id',id,'parentId',parent_id,'title',title,'revision',revision)"
-                " FROM local_folders f WHERE scope=? AND (NOT EXISTS(SELECT 1 FROM local_download_only o"
-                " WHERE o.scope=f.scope AND o.kind='folder' AND o.entity_id=f.id)"
-                " OR EXISTS(SELECT 1 FROM local_download_members m JOIN local_deck_downloads dl USING(scope,deck_id)"
-                " WHERE m.scope=f.scope AND m.kind='folder' AND m.entity_id=f.id AND dl.state='ready'"
-                " AND dl.thumbnails_complete=1)) ORDER BY id",
-                scope);
+    return list.add_rows(
+        connection,
+        "SELECT json_object('id',id,'parentId',parent_id,'title',title,'revision',revision)"
+        " FROM local_folders f WHERE scope=? AND (NOT EXISTS(SELECT 1 FROM local_download_only o"
+        " WHERE o.scope=f.scope AND o.kind='folder' AND o.entity_id=f.id)"
+        " OR EXISTS(SELECT 1 FROM local_download_members m JOIN local_deck_downloads dl USING(scope,deck_id)"
+        " WHERE m.scope=f.scope AND m.kind='folder' AND m.entity_id=f.id AND dl.state='ready'"
+        " AND dl.thumbnails_complete=1)) ORDER BY id",
+        scope);
 }
 
 Result<void> add_cards(WrittenList& list, sql::Connection& connection, std::int64_t scope) {
     // A copy made from an archive is matched with the card the server already has, until either is edited.
     return list.add_rows(connection,
-                "SELECT json_set(" CARD_SUMMARY ",'$.sortOrder',"
-                "(SELECT json_extract(s.canonical_json,'$.data.sortOrder') FROM local_server_shadows s"
-                " WHERE s.scope=c.scope AND s.entity_kind='card' AND s.entity_id=c.id),'$.archiveMatchId',"
-                "(SELECT card.value FROM local_archive_learning_maps a"
-                " JOIN json_each(a.bindings,'$.cards') card ON card.key=c.id"
-                " JOIN json_each(a.bindings,'$.linkCardRevisions') evidence ON evidence.key=c.id"
-                " JOIN local_cards target ON target.scope=c.scope AND target.id=card.value"
-                " WHERE a.scope=c.scope AND a.deck_id=c.deck_id"
-                " AND c.local_revision=json_extract(evidence.value,'$[0]')"
-                " AND target.local_revision=json_extract(evidence.value,'$[1]')))" CARD_SOURCE
-                "WHERE c.scope=? AND " CARD_VISIBLE " AND " CARD_ACCESSIBLE " ORDER BY c.id",
-                scope);
+                         "SELECT json_set(" CARD_SUMMARY ",'$.sortOrder',"
+                         "(SELECT json_extract(s.canonical_json,'$.data.sortOrder') FROM local_server_shadows s"
+                         " WHERE s.scope=c.scope AND s.entity_kind='card' AND s.entity_id=c.id),'$.archiveMatchId',"
+                         "(SELECT card.value FROM local_archive_learning_maps a"
+                         " JOIN json_each(a.bindings,'$.cards') card ON card.key=c.id"
+                         " JOIN json_each(a.bindings,'$.linkCardRevisions') evidence ON evidence.key=c.id"
+                         " JOIN local_cards target ON target.scope=c.scope AND target.id=card.value"
+                         " WHERE a.scope=c.scope AND a.deck_id=c.deck_id"
+                         " AND c.local_revision=json_extract(evidence.value,'$[0]')"
+                         " AND target.local_revision=json_extract(evidence.value,'$[1]')))" CARD_SOURCE
+                         "WHERE c.scope=? AND " CARD_VISIBLE " AND " CARD_ACCESSIBLE " ORDER BY c.id",
+                         scope);
 }
 
 Result<void> add_routes(WrittenList& list, sql::Connection& connection, std::int64_t scope) {
-    return list.add_rows(connection,
-                ROUTE_SUMMARY
-                " WHERE scope=? AND NOT EXISTS(SELECT 1 FROM local_material_access a"
-                " WHERE a.scope=r.scope AND a.deck_id=r.deck_id)"
-                " AND (NOT EXISTS(SELECT 1 FROM local_download_only o"
-                " WHERE o.scope=r.scope AND o.kind='route' AND o.entity_id=r.id)"
-                " OR EXISTS(SELECT 1 FROM local_deck_downloads dl WHERE dl.scope=r.scope AND dl.deck_id=r.deck_id"
-                " AND dl.state='ready' AND dl.thumbnails_complete=1))"
-                " AND NOT EXISTS(SELECT 1 FROM local_server_shadows s WHERE s.scope=r.scope AND s.entity_kind='route'"
-                " AND s.entity_id=r.id AND json_extract(s.canonical_json,'$.action')='deleted') ORDER BY id",
-                scope);
+    return list.add_rows(
+        connection,
+        ROUTE_SUMMARY
+        " WHERE scope=? AND NOT EXISTS(SELECT 1 FROM local_material_access a"
+        " WHERE a.scope=r.scope AND a.deck_id=r.deck_id)"
+        " AND (NOT EXISTS(SELECT 1 FROM local_download_only o"
+        " WHERE o.scope=r.scope AND o.kind='route' AND o.entity_id=r.id)"
+        " OR EXISTS(SELECT 1 FROM local_deck_downloads dl WHERE dl.scope=r.scope AND dl.deck_id=r.deck_id"
+        " AND dl.state='ready' AND dl.thumbnails_complete=1))"
+        " AND NOT EXISTS(SELECT 1 FROM local_server_shadows s WHERE s.scope=r.scope AND s.entity_kind='route'"
+        " AND s.entity_id=r.id AND json_extract(s.canonical_json,'$.action')='deleted') ORDER BY id",
+        scope);
 }
 
 struct Material {
@@ -85,8 +87,8 @@ Result<void> borrow_onboarding(sql::Connection& connection, std::int64_t source,
     TRY(material.cards.add_rows(connection,
                                 "SELECT " CARD_SUMMARY CARD_SOURCE "WHERE c.scope=? AND c.deck_id=? ORDER BY c.id",
                                 source, INSTALLER_DECK_ID));
-    TRY_LET(auto routes, rows(connection, ROUTE_SUMMARY " WHERE scope=? AND deck_id=? ORDER BY id", source,
-                              INSTALLER_DECK_ID));
+    TRY_LET(auto routes,
+            rows(connection, ROUTE_SUMMARY " WHERE scope=? AND deck_id=? ORDER BY id", source, INSTALLER_DECK_ID));
     if (std::ranges::none_of(routes, [](const Json& route) { return route["isDefault"] == Json(1); })) {
         TRY_LET(Json route, installation::default_route(connection, source, INSTALLER_DECK_ID));
         routes.push_back(std::move(route));
@@ -110,13 +112,13 @@ Result<Json> snapshot(sql::Connection& connection, std::int64_t scope) {
         TRY_LET(const auto defaults, installation::default_routes(connection, scope));
         for (const Json& route : defaults) material.routes.add(route.dump());
     }
-    TRY_LET(const auto pending, connection.first_integer(
-                                    "SELECT count(*) FROM local_outbox WHERE scope=? AND sync_retired=0"
-                                    " AND coalesce(json_extract(sync_receipt,'$.status'),'') != 'applied'",
-                                    scope));
-    TRY_LET(material.catalog, rows(connection,
-                                   "SELECT metadata FROM local_library_catalog_visible WHERE scope=? ORDER BY deck_id",
-                                   scope));
+    TRY_LET(const auto pending,
+            connection.first_integer("SELECT count(*) FROM local_outbox WHERE scope=? AND sync_retired=0"
+                                     " AND coalesce(json_extract(sync_receipt,'$.status'),'') != 'applied'",
+                                     scope));
+    TRY_LET(
+        material.catalog,
+        rows(connection, "SELECT metadata FROM local_library_catalog_visible WHERE scope=? ORDER BY deck_id", scope));
     TRY_LET(const auto onboarding, installation::onboarding_fallback(connection, scope));
     if (onboarding && onboarding->scope != scope) TRY(borrow_onboarding(connection, onboarding->scope, material));
     TRY_LET(auto programs, downloads::library_programs(connection, scope));

@@ -64,10 +64,10 @@ std::string_view LocalError::text() const {
 }
 
 decode::Result<RemoteError> RemoteError::decode(const Json& value) {
-    static const auto read = decode::record(
-        "struct RemoteError", decode::field("code", &RemoteError::code, decode::Absent::Allowed),
-        decode::field("message", &RemoteError::message), decode::field("errors", &RemoteError::errors),
-        decode::field("request_decision", &RemoteError::request_decision));
+    static const auto read =
+        decode::record("struct RemoteError", decode::field("code", &RemoteError::code, decode::Absent::Allowed),
+                       decode::field("message", &RemoteError::message), decode::field("errors", &RemoteError::errors),
+                       decode::field("request_decision", &RemoteError::request_decision));
     return read(value);
 }
 
@@ -86,9 +86,7 @@ UiError UiError::from(const SessionError& error) {
             },
             [&](SessionError::Network) { return plain("network", "Нет связи с сервером Сорвелы."); },
             [&](SessionError::Timeout) { return plain("timeout", "Нет связи с сервером Сорвелы."); },
-            [&](SessionError::Unavailable) {
-                return plain("unavailable", "Сервис авторизации временно недоступен.");
-            },
+            [&](SessionError::Unavailable) { return plain("unavailable", "Сервис авторизации временно недоступен."); },
             [&](const SessionError::Remote& remote) { return from_remote(remote); },
         },
         error.cause());

@@ -24,9 +24,9 @@ std::string Clock::text() const {
 }
 
 decode::Result<Clock> Clock::decode(const Json& value) {
-    static const auto read = decode::record("struct Clock", decode::field("boot", &Clock::boot),
-                                            decode::field("elapsed", &Clock::elapsed),
-                                            decode::field("wall", &Clock::wall));
+    static const auto read =
+        decode::record("struct Clock", decode::field("boot", &Clock::boot), decode::field("elapsed", &Clock::elapsed),
+                       decode::field("wall", &Clock::wall));
     return read(value);
 }
 

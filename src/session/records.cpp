@@ -40,17 +40,17 @@ std::string Identity::text() const {
 }
 
 decode::Result<Identity> Identity::decode(const Json& value) {
-    static const auto read = decode::record("struct Identity", decode::field("user", &Identity::user),
-                                            decode::field("workspace", &Identity::workspace),
-                                            decode::field("device", &Identity::device));
+    static const auto read =
+        decode::record("struct Identity", decode::field("user", &Identity::user),
+                       decode::field("workspace", &Identity::workspace), decode::field("device", &Identity::device));
     return read(value);
 }
 
 std::string Pending::text() const { return JsonRecord().add("id", id).add_raw("clock", clock.text()).text(); }
 
 decode::Result<Pending> Pending::decode(const Json& value) {
-    static const auto read = decode::record("struct Pending", decode::field("id", &Pending::id),
-                                            decode::field("clock", &Pending::clock));
+    static const auto read =
+        decode::record("struct Pending", decode::field("id", &Pending::id), decode::field("clock", &Pending::clock));
     TRY_LET(Pending pending, read(value));
     const auto id = library::canonical_uuid(pending.id);
     if (!id) return std::unexpected("invalid value: " + decode::found(pending.id) + ", expected a UUID");

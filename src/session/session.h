@@ -76,9 +76,7 @@ public:
 private:
     LocalSession(std::filesystem::path directory, store::Store store, library::Library library,
                  std::string installation_id)
-        : directory_(std::move(directory)),
-          store_(std::move(store)),
-          library_(std::move(library)),
+        : directory_(std::move(directory)), store_(std::move(store)), library_(std::move(library)),
           installation_id_(std::move(installation_id)) {}
 
     Status local_status(std::optional<std::string> notice);

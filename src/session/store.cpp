@@ -66,10 +66,10 @@ LocalResult<std::string> Store::installation_id() {
 }
 
 LocalResult<bool> Store::account_selected() {
-    TRY_LET(const auto selected, connection_.first_integer(
-                                     "SELECT account_selected AND NOT EXISTS("
-                                     "SELECT 1 FROM installation_account_connection WHERE receipt_id IS NOT NULL)"
-                                     " FROM installation_profile WHERE singleton=1"));
+    TRY_LET(const auto selected,
+            connection_.first_integer("SELECT account_selected AND NOT EXISTS("
+                                      "SELECT 1 FROM installation_account_connection WHERE receipt_id IS NOT NULL)"
+                                      " FROM installation_profile WHERE singleton=1"));
     if (!selected) return std::unexpected(LocalError::Store);
     return *selected != 0;
 }
@@ -87,8 +87,7 @@ LocalResult<void> Store::begin_account_connection() {
     return {};
 }
 
-LocalResult<void> Store::record_account_connection(const std::string& receipt, bool material_import,
-                                                   bool test_import) {
+LocalResult<void> Store::record_account_connection(const std::string& receipt, bool material_import, bool test_import) {
     TRY(connection_.run("UPDATE installation_account_connection"
                         " SET receipt_id=?,material_import_supported=?,test_import_supported=? WHERE singleton=1",
                         receipt, material_import, test_import));
@@ -113,7 +112,8 @@ LocalResult<std::string> Store::stage(const Receipt& receipt) {
 }
 
 LocalResult<Receipt> Store::receipt(const std::string& id) {
-    TRY_LET(const auto document, connection_.first_text("SELECT document FROM device_profile_receipts WHERE id = ?", id));
+    TRY_LET(const auto document,
+            connection_.first_text("SELECT document FROM device_profile_receipts WHERE id = ?", id));
     if (!document || fingerprint(*document) != id) return std::unexpected(LocalError::ProfileChanged);
     auto receipt = read_record<Receipt>(*document);
     if (!receipt) return std::unexpected(LocalError::Store);

@@ -94,7 +94,8 @@ TEST(Assets, RemovesOnlyWhatNobodyNeeds) {
     const std::string download = file("download");
     const std::string orphan = file("orphan");
     profile.run("INSERT INTO local_assets VALUES (?,'A',?,'image/png',4)", profile.scope, card);
-    profile.run("INSERT INTO local_deck_downloads(scope,deck_id,title,state) VALUES (?,'D','','queued')", profile.scope);
+    profile.run("INSERT INTO local_deck_downloads(scope,deck_id,title,state) VALUES (?,'D','','queued')",
+                profile.scope);
     profile.run("INSERT INTO local_download_assets VALUES (?,'D',?,'{}')", profile.scope, download);
     write(directory / "half.stage", "x");
     write(directory / "notes.txt", "x");

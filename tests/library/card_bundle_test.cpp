@@ -12,14 +12,19 @@ std::string refusal(const std::expected<void, library::LibraryError>& result) {
 
 // A sound card with everything that can refer to something.
 Json card() {
-    return test::json(
-        "{'document': {'schemaVersion': 2, 'card': {'orientation': 'landscape'}, 'nodes': ["
-        "{'id': 'n', 'type': 'text', 'groupId': 'g'}, {'id': 'i', 'type': 'image', 'assetId': 'a', 'previewUrl': 'x'}]},"
-        "'assets': [{'id': 'a'}, {'id': 'unused'}],"
-        "'recallItems': [{'id': '" + test::ulid("R") + "', 'context': {'kind': 'group', 'groupId': 'g'}},"
-        "{'id': '" + test::ulid("S") + "', 'context': {'kind': 'node', 'nodeId': 'n'}}],"
-        "'quizzes': [{'id': '" + test::ulid("Q") + "', 'context': {'kind': 'card'}, 'items': [{'id': '" + test::ulid("P") +
-        "'}]}]}");
+    return test::json("{'document': {'schemaVersion': 2, 'card': {'orientation': 'landscape'}, 'nodes': ["
+                      "{'id': 'n', 'type': 'text', 'groupId': 'g'}, {'id': 'i', 'type': 'image', 'assetId': 'a', "
+                      "'previewUrl': 'x'}]},"
+                      "'assets': [{'id': 'a'}, {'id': 'unused'}],"
+                      "'recallItems': [{'id': '" +
+                      test::ulid("R") +
+                      "', 'context': {'kind': 'group', 'groupId': 'g'}},"
+                      "{'id': '" +
+                      test::ulid("S") +
+                      "', 'context': {'kind': 'node', 'nodeId': 'n'}}],"
+                      "'quizzes': [{'id': '" +
+                      test::ulid("Q") + "', 'context': {'kind': 'card'}, 'items': [{'id': '" + test::ulid("P") +
+                      "'}]}]}");
 }
 
 // Sets the value under a path like "document/nodes/0/id".
@@ -106,8 +111,8 @@ TEST(CardBundle, KeepsWhatAProgramProtectsInItsNotes) {
         {"quizzes/0/items/0/explanation", "new", false},
         {"quizzes/0/items/1/explanation", nullptr, true},
         {"quizzes", Json::array({stored["quizzes"].items()->at(1), stored["quizzes"].items()->at(0)}), true},
-        {"quizzes/0/items", Json::array({Json{{"id", "2"}, {"text", "b"}},
-                                         Json{{"id", "1"}, {"text", "a"}, {"isCorrect", true}}}), false},
+        {"quizzes/0/items",
+         Json::array({Json{{"id", "2"}, {"text", "b"}}, Json{{"id", "1"}, {"text", "a"}, {"isCorrect", true}}}), false},
     };
     for (const auto& [path, value, allowed] : cases) {
         Json updated = stored;

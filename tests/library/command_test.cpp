@@ -37,7 +37,8 @@ TEST(Command, ReadsItsPayloadByNameAndByPlace) {
         {"{'id': 'x'}", "missing field `type`"},
     };
     for (const auto& [text, message] : refused) EXPECT_EQ(refusal(text), message) << text;
-    EXPECT_TRUE(refusal("{'type': 'Card'}").starts_with("unknown variant `Card`, expected one of `sync`, `downloads`, "));
+    EXPECT_TRUE(
+        refusal("{'type': 'Card'}").starts_with("unknown variant `Card`, expected one of `sync`, `downloads`, "));
 }
 
 TEST(Command, LeavesNothingOfTheUserInTheLog) {

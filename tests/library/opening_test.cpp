@@ -19,7 +19,8 @@ TEST(Opening, PreparesTheImageDirectoryOrSaysWhyNot) {
 TEST(Opening, SendsIncompleteDownloadsToRepair) {
     test::Shelf shelf;
     const auto state = [&](const char* root) {
-        return shelf.text("SELECT state||thumbnails_complete FROM local_deck_downloads WHERE deck_id=?", test::ulid(root));
+        return shelf.text("SELECT state||thumbnails_complete FROM local_deck_downloads WHERE deck_id=?",
+                          test::ulid(root));
     };
     const auto add_root = [&](const char* root, const char* state, bool with_file) {
         shelf.run("INSERT INTO local_deck_downloads(scope,deck_id,title,state,thumbnails_complete) VALUES (?,?,'',?,1)",
@@ -57,10 +58,12 @@ TEST(Opening, ListsProgramsAsTheyCanBeUsed) {
     };
     shelf.run("INSERT INTO local_program_catalog VALUES (?,'P','{\"id\":\"P\"}')", shelf.scope);
     shelf.run("INSERT INTO local_deck_downloads(scope,deck_id,title,state,thumbnails_complete,root_kind)"
-              " VALUES (?1,'P','','queued',1,'program'),(?1,'Q','','ready',1,'program')", shelf.scope);
+              " VALUES (?1,'P','','queued',1,'program'),(?1,'Q','','ready',1,'program')",
+              shelf.scope);
     shelf.run("INSERT INTO local_program_materials VALUES (?1,'P','{\"p\":1}'),(?1,'Q','{\"q\":1}')", shelf.scope);
     EXPECT_EQ(listed(), R"([{"summary":{"id":"P"}},{"q":1}])");
-    shelf.run("UPDATE local_program_materials SET snapshot='{\"localRestoreDeckIds\":[\"D\"]}' WHERE participation_id='P'");
+    shelf.run(
+        "UPDATE local_program_materials SET snapshot='{\"localRestoreDeckIds\":[\"D\"]}' WHERE participation_id='P'");
     EXPECT_EQ(listed(), R"([{"localRestoreDeckIds":["D"]},{"q":1}])");
     shelf.run("INSERT INTO local_download_access VALUES (?,'Q',NULL)", shelf.scope);
     EXPECT_EQ(listed(), R"([{"localRestoreDeckIds":["D"]}])");

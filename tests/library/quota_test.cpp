@@ -19,7 +19,8 @@ struct Quota : testing::Test, test::Shelf {
     }
     void queue(const char* operation, const std::string& card, const char* action, const char* receipt,
                const Json& payload = Json::object()) {
-        run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,payload,"
+        run("INSERT INTO "
+            "local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,payload,"
             "receipt,sync_receipt) VALUES (?,?,'card',?,?,1,'',?,'{}',nullif(?,''))",
             where, operation, test::ulid(card), action, payload.dump(), std::string(receipt));
     }
@@ -43,8 +44,9 @@ TEST_F(Quota, RefusesOnlyGrowthBeyondALimit) {
     EXPECT_EQ(after([&] { add_card("C", "D", ""); }), reached);
     // Already over the limit: anything but more cards passes.
     EXPECT_EQ(after([&] { run("UPDATE local_cards SET title='new'"); }), "");
-    EXPECT_EQ(after([&] { run("UPDATE local_cards SET bundle=? WHERE id=?", recall_items(1).dump(), test::ulid("B")); }),
-              reached);
+    EXPECT_EQ(
+        after([&] { run("UPDATE local_cards SET bundle=? WHERE id=?", recall_items(1).dump(), test::ulid("B")); }),
+        reached);
     EXPECT_EQ(after([&] { run("INSERT INTO local_assets VALUES (?,'i','h','image/png',999999999)", where); }), "");
 
     // The deck that came with the program counts for nothing.
@@ -67,15 +69,20 @@ TEST_F(Quota, CountsOnlyWhatTheServerHasNotCounted) {
     EXPECT_EQ(usage(), (Usage{1, 5, 0}));
     run("UPDATE local_outbox SET sync_receipt='{\"status\":\"applied\",\"revision\":11}'");
     EXPECT_EQ(usage(), (Usage{1, 5, 0}));
-    run("UPDATE local_outbox SET sync_receipt='{\"status\":\"applied\",\"revision\":9,\"assetMapping\":{\"up\":\"srv\"}}',"
-        " payload=?", Json{{"bundle", recall_items(3)}, {"assetRefs", test::json("[{'handle':'h','assetId':'up',"
-                                                                                 "'bytesHash':'other'}]")}}.dump());
+    run("UPDATE local_outbox SET "
+        "sync_receipt='{\"status\":\"applied\",\"revision\":9,\"assetMapping\":{\"up\":\"srv\"}}',"
+        " payload=?",
+        Json{{"bundle", recall_items(3)},
+             {"assetRefs", test::json("[{'handle':'h','assetId':'up',"
+                                      "'bytesHash':'other'}]")}}
+            .dump());
     EXPECT_EQ(usage(), (Usage{0, 0, 0}));
 
     // An edit counts what it added to that version: two items, and the image that isn't the mapped one.
     queue("2", "A", "update", "");
     run("INSERT INTO local_assets VALUES (?1,'local','x','image/png',70),(?1,'srv','y','image/png',1),"
-        "(?1,'more','z','image/png',8)", where);
+        "(?1,'more','z','image/png',8)",
+        where);
     run("INSERT INTO local_card_assets VALUES (?1,?2,'h','local'),(?1,?2,'g','more')", where, test::ulid("A"));
     EXPECT_EQ(usage(), (Usage{0, 2, 78}));
     run("INSERT INTO local_sync_asset_mappings VALUES (?,?,'h','srv','local')", where, test::ulid("A"));

@@ -48,7 +48,8 @@ TEST(Search, ReadsTextOutOfHtml) {
 
 struct SearchCards : testing::Test, test::Shelf {
     std::string find(library::SearchRequest request) {
-        return test::ids(test::must(Json::parse(test::must(library::search_cards(connection(), scope, request)).dump())));
+        return test::ids(
+            test::must(Json::parse(test::must(library::search_cards(connection(), scope, request)).dump())));
     }
     std::string find(const char* query) { return find(library::SearchRequest{query, {}, {}, {}, {}}); }
 };
@@ -56,13 +57,16 @@ struct SearchCards : testing::Test, test::Shelf {
 TEST_F(SearchCards, FindsCardsByAnyFormOfTheirWords) {
     add_deck("D");
     add_card("A", "D", "Деление клетки");
-    add_card("B", "D", "Органоиды", test::json("{'document': {'nodes': ["
-        "{'type': 'text', 'content': {'html': '<p>Митохондрия клетки</p>'}},"
-        "{'type': 'table', 'content': {'rows': [{'cells': [{'html': '<b>вакуоль</b>'}, {'text': 'ядро'}]}]}},"
-        "{'type': 'code', 'content': {'code': 'let x'}}, {'type': 'formula', 'content': {'latex': 'E=mc'}},"
-        "{'type': 'diagram', 'content': {'description': 'схема'}}]}}"));
-    add_card("C", "D", "Вопросы", test::json("{'recallItems': [{'prompt': 'Где хромосомы?', 'answer': 'Сорок шесть'}],"
-        "'quizzes': [{'prompt': 'Какой орган?', 'items': [{'text': 'печень'}]}]}"));
+    add_card("B", "D", "Органоиды",
+             test::json(
+                 "{'document': {'nodes': ["
+                 "{'type': 'text', 'content': {'html': '<p>Митохондрия клетки</p>'}},"
+                 "{'type': 'table', 'content': {'rows': [{'cells': [{'html': '<b>вакуоль</b>'}, {'text': 'ядро'}]}]}},"
+                 "{'type': 'code', 'content': {'code': 'let x'}}, {'type': 'formula', 'content': {'latex': 'E=mc'}},"
+                 "{'type': 'diagram', 'content': {'description': 'схема'}}]}}"));
+    add_card("C", "D", "Вопросы",
+             test::json("{'recallItems': [{'prompt': 'Где хромосомы?', 'answer': 'Сорок шесть'}],"
+                        "'quizzes': [{'prompt': 'Какой орган?', 'items': [{'text': 'печень'}]}]}"));
 
     EXPECT_EQ(find("клетка"), "A B");
     EXPECT_EQ(find("клеткой деления"), "A");
@@ -81,8 +85,9 @@ TEST_F(SearchCards, PutsKeysAndTitlesFirst) {
     add_deck("D");
     add_card("A", "D", "Сердце и лёгкие", test::json("{'recallItems': [{'prompt': 'сердце сердце сердце сердце'}]}"));
     add_card("B", "D", "Разное", test::json("{'recallItems': [{'prompt': 'сердце сердце'}, {'prompt': 'сердце'}]}"));
-    add_card("C", "D", "сердце", test::json("{'document': {'nodes': [{'type': 'code', 'content':"
-                                            " {'code': 'много совсем других слов вокруг одного нужного слова'}}]}}"));
+    add_card("C", "D", "сердце",
+             test::json("{'document': {'nodes': [{'type': 'code', 'content':"
+                        " {'code': 'много совсем других слов вокруг одного нужного слова'}}]}}"));
     EXPECT_EQ(find({"сердце", {}, {}, {}, false}), "A B C");
     EXPECT_EQ(find({"сердце", {}, {}, {}, true}), "C A B");
     EXPECT_EQ(find({"сердце", {}, {}, test::ulid("A"), true}), "C B");

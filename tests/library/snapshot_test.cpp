@@ -12,9 +12,7 @@ struct Snapshot : testing::Test, test::Shelf {
     Json take() { return test::must(Json::parse(test::must(library::snapshot(connection(), where)).dump())); }
     std::string listed(const char* key) { return test::ids(take()[key]); }
     // From here on, material goes to an account's library.
-    void enter_account() {
-        where = test::must(library::Library::ensure_workspace(connection(), "user", "workspace"));
-    }
+    void enter_account() { where = test::must(library::Library::ensure_workspace(connection(), "user", "workspace")); }
 };
 
 }  // namespace
@@ -60,7 +58,8 @@ TEST_F(Snapshot, HidesWhatTheAccountMayNotSee) {
     run("INSERT INTO local_offline_exclusions VALUES (?,?)", where, test::ulid("X"));
     run("INSERT INTO local_sync_card_tombstones VALUES (?,?)", where, test::ulid("C"));
     run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,payload,"
-        "receipt) VALUES (?1,'1','deck','G','delete',1,'','{}','{}'),(?1,'2','deck','H','update',1,'','{}','{}')", where);
+        "receipt) VALUES (?1,'1','deck','G','delete',1,'','{}','{}'),(?1,'2','deck','H','update',1,'','{}','{}')",
+        where);
     run("UPDATE local_outbox SET sync_receipt='{\"status\":\"applied\"}' WHERE operation_id='2'");
     for (const char* id : {"D", "E", "G", "H"}) {
         run("INSERT INTO local_library_catalog VALUES (?,?,json_object('id',?2),1)", where,
@@ -81,13 +80,14 @@ TEST_F(Snapshot, HidesWhatTheAccountMayNotSee) {
 
 TEST_F(Snapshot, LendsTheOnboardingDeckToAnAccountWithoutItsOwn) {
     const std::string onboarding = library::INSTALLER_DECK_ID;
-    run("INSERT INTO local_decks(scope,id,line_id,title,kind,created_at,installer_digest) VALUES (?,?,?,'','deck',1,'d')",
+    run("INSERT INTO local_decks(scope,id,line_id,title,kind,created_at,installer_digest) VALUES "
+        "(?,?,?,'','deck',1,'d')",
         scope, onboarding, onboarding);
-    run("INSERT INTO local_cards(scope,id,deck_id,card_key,title,created_at,bundle) VALUES (?,'C',?,'','',1,'{}')", scope,
-        onboarding);
+    run("INSERT INTO local_cards(scope,id,deck_id,card_key,title,created_at,bundle) VALUES (?,'C',?,'','',1,'{}')",
+        scope, onboarding);
     enter_account();
-    run("INSERT INTO local_library_catalog VALUES (?,'sys',json_object('id','sys','type','system','line_id',?),1)", where,
-        onboarding);
+    run("INSERT INTO local_library_catalog VALUES (?,'sys',json_object('id','sys','type','system','line_id',?),1)",
+        where, onboarding);
 
     const std::int64_t own = where;
     for (const std::int64_t library : {std::int64_t{0}, own}) {

@@ -40,9 +40,10 @@ TEST_F(Device, OpensItsLibraryOnlyToWhoeverHoldsTheStatus) {
     EXPECT_EQ(status, local.status().json());
 
     EXPECT_EQ(answer("{'type': 'snapshot'}")["decks"], Json::array());
-    for (const Json& other : {Json{{"installation_id", local.installation_id()}, {"context_id", library::new_operation_id()}},
-                              Json{{"installation_id", "other"}, {"context_id", status["context_id"]}},
-                              Json::array({"user", "workspace", "device"})}) {
+    for (const Json& other :
+         {Json{{"installation_id", local.installation_id()}, {"context_id", library::new_operation_id()}},
+          Json{{"installation_id", "other"}, {"context_id", status["context_id"]}},
+          Json::array({"user", "workspace", "device"})}) {
         const auto refused = local.profile_library(test::must(LibraryContext::decode(other)),
                                                    test::must(library::Command::decode(test::json("['snapshot']"))));
         EXPECT_EQ(code(refused), "local_forbidden") << other.dump();
@@ -54,12 +55,13 @@ TEST_F(Device, OpensItsLibraryOnlyToWhoeverHoldsTheStatus) {
 TEST_F(Device, KeepsMaterialAndDraftsOverARestart) {
     const std::string deck = test::ulid("D");
     const std::string edit = "{'type': 'mutate', 'operation': '" + library::new_operation_id() +
-                             "', 'change': {'kind': 'deck', 'action': 'create', 'id': '" + deck + "', 'lineId': '" + deck +
-                             "', 'deckKind': 'deck', 'title': 'Биология'}}";
+                             "', 'change': {'kind': 'deck', 'action': 'create', 'id': '" + deck + "', 'lineId': '" +
+                             deck + "', 'deckKind': 'deck', 'title': 'Биология'}}";
     EXPECT_EQ(answer(edit)["title"], Json("Биология"));
     EXPECT_EQ(answer(edit)["title"], Json("Биология"));  // the same operation, sent again
     const std::string draft = "'id': '" + deck + "', 'creating': true";
-    answer("{'type': 'save_draft', " + draft + ", 'document': {'bundle': {'deckId': '" + deck + "'}, 'localRevision': 0}}");
+    answer("{'type': 'save_draft', " + draft + ", 'document': {'bundle': {'deckId': '" + deck +
+           "'}, 'localRevision': 0}}");
 
     { const LocalSession closed = std::move(local); }
     local = test::must(LocalSession::open(directory));
@@ -90,7 +92,8 @@ TEST_F(Device, StaysUsableWhateverIsWrongWithTheAccount) {
     { const LocalSession closed = std::move(local); }
     local = test::must(LocalSession::open(directory));
     Json status = local.status().json();
-    EXPECT_EQ(status["account_notice"], Json("Не удалось войти на этом устройстве. Можно продолжить работу без аккаунта."));
+    EXPECT_EQ(status["account_notice"],
+              Json("Не удалось войти на этом устройстве. Можно продолжить работу без аккаунта."));
     run("INSERT INTO device_profile_receipts VALUES ('r','u','w','{}');"
         "INSERT INTO installation_account_connection(singleton,receipt_id) VALUES (1,'r')");
     status = local.status().json();
@@ -110,10 +113,16 @@ TEST_F(Device, EnforcesTheLimitsWithoutAnAccount) {
         " INSERT INTO local_cards(scope,id,deck_id,card_key,title,created_at,bundle)"
         " SELECT 1,i,'0000000000000000000000000D',i,'',1,'{}' FROM n");
     const auto create = [&] {
-        return ask("{'type': 'mutate', 'operation': '" + library::new_operation_id() + "', 'change': {'kind': 'card',"
-                   " 'action': 'create', 'id': '" + test::ulid("C") + "', 'expectedLocalRevision': 0, 'bundle': {"
-                   "'deckId': '" + test::ulid("D") + "', 'title': 'Новая', 'meta': {}, 'assets': [], 'recallItems': [],"
-                   "'quizzes': [], 'document': {'schemaVersion': 2, 'card': {'orientation': 'portrait'}, 'nodes': []}}}}");
+        return ask(
+            "{'type': 'mutate', 'operation': '" + library::new_operation_id() +
+            "', 'change': {'kind': 'card',"
+            " 'action': 'create', 'id': '" +
+            test::ulid("C") +
+            "', 'expectedLocalRevision': 0, 'bundle': {"
+            "'deckId': '" +
+            test::ulid("D") +
+            "', 'title': 'Новая', 'meta': {}, 'assets': [], 'recallItems': [],"
+            "'quizzes': [], 'document': {'schemaVersion': 2, 'card': {'orientation': 'portrait'}, 'nodes': []}}}}");
     };
     const auto refused = create();
     ASSERT_FALSE(refused);
@@ -132,25 +141,30 @@ TEST(UiError, ShowsEachFailureAsTheInterfaceExpects) {
     };
     EXPECT_EQ(shown(SessionError::Network{}), R"({"code":"network","message":"Нет связи с сервером Сорвелы."})");
     EXPECT_EQ(shown(library::LibraryError::invalid("Текст")), R"({"code":"local_validation","message":"Текст"})");
-    EXPECT_EQ(shown(session::LocalError::Store), R"({"code":"local","message":"Не удалось открыть локальный профиль."})");
+    EXPECT_EQ(shown(session::LocalError::Store),
+              R"({"code":"local","message":"Не удалось открыть локальный профиль."})");
     EXPECT_EQ(remote(404, "{}"), R"({"code":"http_404","message":"Сервер не выполнил запрос.","status":404})");
     EXPECT_EQ(remote(503, "{'code': 'x'}"),
               R"({"code":"unavailable","message":"Сервис авторизации временно недоступен.","status":503})");
     EXPECT_EQ(remote(422, "{'message': 'Занято', 'errors': {'email': 1}}"),
               R"({"code":"http_422","errors":{"email":1},"message":"Занято","status":422})");
-    EXPECT_EQ(remote(429, "{'message': 'Занято', 'errors': {'a': 1}}"),
-              R"({"code":"http_429","errors":{"a":1},"message":"Слишком много попыток. Попробуйте позже.","status":429})");
+    EXPECT_EQ(
+        remote(429, "{'message': 'Занято', 'errors': {'a': 1}}"),
+        R"({"code":"http_429","errors":{"a":1},"message":"Слишком много попыток. Попробуйте позже.","status":429})");
     EXPECT_EQ(remote(409, "{'message': 'secret', 'errors': 1, 'request_decision': {'a': 1}}"),
               R"({"code":"http_409","message":"Требуется повторный вход.","request_decision":{"a":1},"status":409})");
 }
 
 TEST(Records, KeepTheirOrderAndRefuseHalfAnAnswer) {
     using session::read_record, session::VaultData;
-    EXPECT_EQ(VaultData{}.text(), R"({"key":"","active":null,"blocked":"signed_out","revocations":[],"deleted_user":null})");
+    EXPECT_EQ(VaultData{}.text(),
+              R"({"key":"","active":null,"blocked":"signed_out","revocations":[],"deleted_user":null})");
     const std::string clock = R"({"boot":"b","elapsed":1,"wall":2})";
-    const std::string start = R"({"key":"k","active":{"id":"r","identity":{"user":"u","workspace":"w","device":"d"},"clock":)" +
-                              clock + R"(,"clock_uncertainty":null,"refresh":"t","pending":{"id":")";
-    const std::string end = R"(","clock":)" + clock + R"(}},"blocked":"revoked","revocations":["a"],"deleted_user":null})";
+    const std::string start =
+        R"({"key":"k","active":{"id":"r","identity":{"user":"u","workspace":"w","device":"d"},"clock":)" + clock +
+        R"(,"clock_uncertainty":null,"refresh":"t","pending":{"id":")";
+    const std::string end =
+        R"(","clock":)" + clock + R"(}},"blocked":"revoked","revocations":["a"],"deleted_user":null})";
     const std::string uuid = "0123abcd-0123-4123-8123-0123456789ab";
     const auto read = read_record<VaultData>(start + "0123ABCD01234123812301234567 89AB" + end);
     EXPECT_FALSE(read);

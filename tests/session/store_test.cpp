@@ -37,20 +37,22 @@ void fill(sql::Connection& connection, std::size_t version) {
     add(1, "INSERT INTO device_profile_receipts VALUES ('r','u','w','{}')");
     add(1, "INSERT INTO profile_work VALUES ('u','w','editor-draft:edit:C','{}')");
     add(2, "INSERT INTO billing_snapshots VALUES ('u','w','{}')");
-    add(3, "INSERT INTO local_workspaces(user_id,workspace_id,revision) VALUES ('u','w',7);"
-           "INSERT INTO local_folders(scope,id,title) VALUES (1,'F','Папка');"
-           "INSERT INTO local_decks(scope,id,line_id,folder_id,title,kind,created_at)"
-           " VALUES (1,'D','L','F','Колода','deck',5),(1,'S','M',NULL,'Подборка','selection',6);"
-           "INSERT INTO local_cards(scope,id,deck_id,card_key,title,created_at,bundle)"
-           " VALUES (1,'C','D','C','Карточка',5,'{\"title\":\"Карточка\"}');"
-           "INSERT INTO local_card_refs VALUES (1,'S','C',0);"
-           "INSERT INTO local_routes VALUES (1,'R','D',1,'{}');"
-           "INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,payload,"
-           "receipt) VALUES (1,'o1','deck','D','create',1,'h','{}','{}'),(1,'o2','card','C','create',1,'h',"
-           "'{\"deck\":\"D\"}','{}'),(1,'o3','folder','F','update',1,'h','{}','{}');"
-           "INSERT INTO local_outbox_dependencies VALUES (2,1),(3,1)");
+    add(3,
+        "INSERT INTO local_workspaces(user_id,workspace_id,revision) VALUES ('u','w',7);"
+        "INSERT INTO local_folders(scope,id,title) VALUES (1,'F','Папка');"
+        "INSERT INTO local_decks(scope,id,line_id,folder_id,title,kind,created_at)"
+        " VALUES (1,'D','L','F','Колода','deck',5),(1,'S','M',NULL,'Подборка','selection',6);"
+        "INSERT INTO local_cards(scope,id,deck_id,card_key,title,created_at,bundle)"
+        " VALUES (1,'C','D','C','Карточка',5,'{\"title\":\"Карточка\"}');"
+        "INSERT INTO local_card_refs VALUES (1,'S','C',0);"
+        "INSERT INTO local_routes VALUES (1,'R','D',1,'{}');"
+        "INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,payload,"
+        "receipt) VALUES (1,'o1','deck','D','create',1,'h','{}','{}'),(1,'o2','card','C','create',1,'h',"
+        "'{\"deck\":\"D\"}','{}'),(1,'o3','folder','F','update',1,'h','{}','{}');"
+        "INSERT INTO local_outbox_dependencies VALUES (2,1),(3,1)");
     add(4, "INSERT INTO local_sync_state(scope,cursor,retry_after) VALUES (1,'c',9)");
-    add(7, "INSERT INTO local_deck_downloads(scope,deck_id,title,state) VALUES (1,'X','Курс','ready'),(1,'Y','','blocked');"
+    add(7, "INSERT INTO local_deck_downloads(scope,deck_id,title,state) VALUES "
+           "(1,'X','Курс','ready'),(1,'Y','','blocked');"
            "INSERT INTO local_download_members VALUES (1,'X','deck','Y',NULL)");
     add(11, "INSERT INTO local_learning_bootstrap VALUES (1,'X','t','c',0)");
     add(13, "INSERT INTO local_review_watermark(scope,position) VALUES (1,4)");
@@ -80,7 +82,8 @@ TEST(Store, UpgradesADatabaseOfEveryEarlierVersionWithItsRows) {
         // Whoever was signed in before the installation profile existed stays so.
         EXPECT_EQ(test::must(store.account_selected()), version >= 1 && version < 18);
         if (version < 3) continue;
-        EXPECT_EQ(number("SELECT count(*) FROM local_cards JOIN local_card_refs USING(scope) WHERE bundle LIKE '%Карт%'"), 1);
+        EXPECT_EQ(
+            number("SELECT count(*) FROM local_cards JOIN local_card_refs USING(scope) WHERE bundle LIKE '%Карт%'"), 1);
         EXPECT_EQ(number("SELECT revision FROM local_workspaces"), 7);
         // The edge to an unrelated entity is gone, the one to the card's deck stays.
         EXPECT_EQ(number("SELECT count(*) FROM local_outbox_dependencies"), version == 3 ? 1 : 2);
@@ -121,8 +124,9 @@ TEST(Store, AFailedUpgradeChangesNothing) {
     EXPECT_EQ(Store::open(directory).error(), LocalError::Store);
     auto connection = test::must(sql::Connection::open(directory.path() / "session.sqlite3"));
     EXPECT_EQ(test::must(connection.first_integer("PRAGMA user_version")), 5);
-    EXPECT_EQ(test::must(connection.first_integer("SELECT count(*) FROM sqlite_master WHERE name='local_deck_downloads'")),
-              0);
+    EXPECT_EQ(
+        test::must(connection.first_integer("SELECT count(*) FROM sqlite_master WHERE name='local_deck_downloads'")),
+        0);
 }
 
 TEST(Store, NoticesAChangedReceipt) {
