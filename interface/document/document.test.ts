@@ -114,7 +114,9 @@ describe('saving', () => {
       { ...newImageNode('a'), previewUrl: 'blob:x' },
     ]
     const [grid, picture] = prepareDocumentForSave(document).nodes
-    expect(grid).toMatchObject({ rows: [{ cells: [{ text: 'a\nb' }, { text: 'x < y', html: 'x &lt; y' }] }] })
+    expect(grid).toMatchObject({
+      content: { rows: [{ cells: [{ text: 'a\nb' }, { text: 'x < y', html: 'x &lt; y' }] }] },
+    })
     expect(picture).not.toHaveProperty('previewUrl')
   })
 

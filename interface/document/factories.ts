@@ -89,8 +89,7 @@ export function newTableNode(): TableNode {
   return {
     ...frame(2, 30, 40, 14, 14),
     type: 'table',
-    columns,
-    rows: [row('Термин', 'Смысл'), row('SYN', 'Начало соединения')],
+    content: { columns, rows: [row('Термин', 'Смысл'), row('SYN', 'Начало соединения')] },
     style: {
       variant: 'simple',
       headerRow: true,
@@ -106,8 +105,7 @@ export function newCodeNode(): CodeNode {
   return {
     ...frame(2, 48, 40, 14, 15),
     type: 'code',
-    language: 'plain',
-    code: 'Первая строка\nВторая строка\nТретья строка',
+    content: { language: 'plain', code: 'Первая строка\nВторая строка\nТретья строка' },
     style: {
       lineNumbers: true,
       fontSize: 'small',
@@ -123,7 +121,7 @@ export function newFormulaNode(): FormulaNode {
   return {
     ...frame(2, 48, 32, 8, 16),
     type: 'formula',
-    latex: '',
+    content: { latex: '' },
     style: { align: 'center', fontSize: 'medium', color: 'ink' },
   }
 }
@@ -132,9 +130,7 @@ export function newDiagramNode(): DiagramNode {
   return {
     ...frame(2, 2, 40, 20, 17),
     type: 'diagram',
-    engine: 'mermaid',
-    source: defaultDiagramSource,
-    description: '',
+    content: { engine: 'mermaid', source: defaultDiagramSource, description: '' },
     style: { align: 'center', scale: 'fit', theme: 'default' },
   }
 }

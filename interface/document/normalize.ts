@@ -44,7 +44,7 @@ export function prepareDocumentForSave(source: CardDocument): CardDocument {
     if (node.type === 'text') node.content.html = sanitizeRichText(node.content.html)
     if (node.type === 'image') delete node.previewUrl
     if (node.type === 'table') {
-      for (const cell of node.rows.flatMap((row) => row.cells)) {
+      for (const cell of node.content.rows.flatMap((row) => row.cells)) {
         cell.html = sanitizeRichText(cell.html ?? plainTextToRichText(cell.text))
         cell.text = richTextToPlain(cell.html)
       }
@@ -100,7 +100,8 @@ function normalizeNode(node: CardNode): void {
       normalizeTable(node)
       return
     case 'code': {
-      if (typeof node.code !== 'string') node.code = ''
+      node.content ??= { language: 'plain', code: '' }
+      if (typeof node.content.code !== 'string') node.content.code = ''
       const style = (node.style = {
         ...node.style,
         lineNumbers: node.style?.lineNumbers === true,
@@ -113,7 +114,8 @@ function normalizeNode(node: CardNode): void {
       return
     }
     case 'formula':
-      if (typeof node.latex !== 'string') node.latex = ''
+      node.content ??= { latex: '' }
+      if (typeof node.content.latex !== 'string') node.content.latex = ''
       node.style = {
         ...node.style,
         align: node.style?.align ?? 'center',
@@ -122,8 +124,9 @@ function normalizeNode(node: CardNode): void {
       }
       return
     case 'diagram':
-      node.source = typeof node.source === 'string' ? tokenizeDiagramColors(node.source) : ''
-      if (typeof node.description !== 'string') node.description = ''
+      node.content ??= { engine: 'mermaid', source: '', description: '' }
+      node.content.source = typeof node.content.source === 'string' ? tokenizeDiagramColors(node.content.source) : ''
+      if (typeof node.content.description !== 'string') node.content.description = ''
       node.style = {
         ...node.style,
         align: node.style?.align ?? 'center',
@@ -160,9 +163,10 @@ function normalizeTable(node: TableNode): void {
   migrate(style, 'headerBackgroundColor', (color) => normalizeColor(color, 'background'))
   migrate(style, 'borderColor', (color) => normalizeColor(color, 'foreground'))
   migrate(style, 'borderWidth', (width) => normalizeBorderWidth(width, 'thin'))
-  node.columns ??= []
-  node.rows ??= []
-  for (const row of node.rows) {
+  node.content ??= { columns: [], rows: [] }
+  node.content.columns ??= []
+  node.content.rows ??= []
+  for (const row of node.content.rows) {
     if (!(Number.isFinite(row.height) && row.height! > 0)) row.height = 1
     row.cells ??= []
     for (const cell of row.cells) {

@@ -33,7 +33,7 @@ export function referenceKey(reference: CardReference): string {
 function* richTexts(document: CardDocument): Generator<TextNode['content'] | TableCell> {
   for (const node of document.nodes) {
     if (node.type === 'text') yield node.content
-    else if (node.type === 'table') for (const row of node.rows) yield* row.cells
+    else if (node.type === 'table') for (const row of node.content.rows) yield* row.cells
   }
 }
 

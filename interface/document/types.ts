@@ -257,8 +257,7 @@ export interface ShapeNode extends CardNodeFrame {
 
 export interface TableNode extends CardNodeFrame {
   type: 'table'
-  columns: TableColumn[]
-  rows: TableRow[]
+  content: { columns: TableColumn[]; rows: TableRow[] }
   style: {
     variant: 'simple'
     headerRow: boolean
@@ -296,8 +295,7 @@ export type CodeLanguage = 'plain' | 'javascript' | 'typescript' | 'python' | 's
 
 export interface CodeNode extends CardNodeFrame {
   type: 'code'
-  language: CodeLanguage
-  code: string
+  content: { language: CodeLanguage; code: string }
   style: {
     lineNumbers: boolean
     fontSize?: FontSizeToken
@@ -310,7 +308,7 @@ export interface CodeNode extends CardNodeFrame {
 
 export interface FormulaNode extends CardNodeFrame {
   type: 'formula'
-  latex: string
+  content: { latex: string }
   style: { align: BlockAlign; fontSize: FontSizeToken; color: ColorToken }
 }
 
@@ -319,9 +317,7 @@ export type DiagramLayoutProfile = 'compact-flowchart'
 
 export interface DiagramNode extends CardNodeFrame {
   type: 'diagram'
-  engine: 'mermaid'
-  source: string
-  description: string
+  content: { engine: 'mermaid'; source: string; description: string }
   style: {
     align: BlockAlign
     scale: 'fit' | 'original'

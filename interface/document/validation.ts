@@ -160,13 +160,14 @@ const contents: Record<CardNode['type'], Check> = {
     }),
   }),
   table: fields({
-    columns: list,
-    rows: listOf(fields({ cells: listOf(fields({ wrapMode })) })),
+    content: fields({ columns: list, rows: listOf(fields({ cells: listOf(fields({ wrapMode })) })) }),
     style: fields({ variant: oneOf('simple'), headerRow: flag }),
   }),
   code: fields({
-    language: oneOf('plain', 'javascript', 'typescript', 'python', 'sql', 'bash', 'php', 'go'),
-    code: text,
+    content: fields({
+      language: oneOf('plain', 'javascript', 'typescript', 'python', 'sql', 'bash', 'php', 'go'),
+      code: text,
+    }),
     style: fields({
       lineNumbers: flag,
       fontSize: optional((value) => text(value) || [18, 22, 26].includes(value)),
@@ -177,7 +178,7 @@ const contents: Record<CardNode['type'], Check> = {
     }),
   }),
   formula: fields({
-    latex: plainText(5000),
+    content: fields({ latex: plainText(5000) }),
     style: fields({
       align: blockAlign,
       fontSize: (value) => text(value) || [24, 32, 40].includes(value),
@@ -185,9 +186,7 @@ const contents: Record<CardNode['type'], Check> = {
     }),
   }),
   diagram: fields({
-    engine: oneOf('mermaid'),
-    source: plainText(20_000),
-    description: plainText(500),
+    content: fields({ engine: oneOf('mermaid'), source: plainText(20_000), description: plainText(500) }),
     style: fields({
       align: blockAlign,
       scale: oneOf('fit', 'original'),

@@ -104,7 +104,7 @@ test('a new card takes every kind of block and comes back from the library as it
     'text',
     'text',
   ])
-  expect(document.nodes.find((node) => node.type === 'formula')).toMatchObject({ latex: 'x+1' })
+  expect(document.nodes.find((node) => node.type === 'formula')).toMatchObject({ content: { latex: 'x+1' } })
   expect(document.nodes.at(-1)).toMatchObject({ content: { html: '<p>Со <b>страницы</b></p>' } })
   expect(assets).toMatchObject([{ name: 'схема.png', url: expect.stringMatching(/^data:image\/png/) }])
 })

@@ -13,7 +13,7 @@ const card = (source: string, width: unknown = 1340) => ({
     schemaVersion: 2,
     card: { orientation: 'landscape', width, height: 900, background: { fill: 'white', opacity: 'solid' } },
     grid: { columns: 66, rowHeight: 20, gap: 0 },
-    nodes: [{ id: 'a', type: 'diagram', engine: 'mermaid', source, x: 1, y: 1, w: 60, h: 40, z: 1 }],
+    nodes: [{ id: 'a', type: 'diagram', content: { engine: 'mermaid', source }, x: 1, y: 1, w: 60, h: 40, z: 1 }],
     annotations: [],
     meta: {},
   },

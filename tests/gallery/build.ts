@@ -39,19 +39,23 @@ export function text(place: Place, html: string, style: Partial<TextNode['style'
   return { ...placed(node, place), content: { format: 'html', html }, style: { ...node.style, ...style } }
 }
 
-export function code(place: Place, language: CodeNode['language'], source: string, style = {}): CodeNode {
+export function code(place: Place, language: CodeNode['content']['language'], source: string, style = {}): CodeNode {
   const node = newCodeNode()
-  return { ...placed(node, place), language, code: source, style: { ...node.style, color: undefined, ...style } }
+  return {
+    ...placed(node, place),
+    content: { language, code: source },
+    style: { ...node.style, color: undefined, ...style },
+  }
 }
 
 export function formula(place: Place, latex: string, style: Partial<FormulaNode['style']> = {}): FormulaNode {
   const node = newFormulaNode()
-  return { ...placed(node, place), latex, style: { ...node.style, ...style } }
+  return { ...placed(node, place), content: { latex }, style: { ...node.style, ...style } }
 }
 
 export function diagram(place: Place, source: string, style: Partial<DiagramNode['style']> = {}): DiagramNode {
   const node = newDiagramNode()
-  return { ...placed(node, place), source, style: { ...node.style, ...style } }
+  return { ...placed(node, place), content: { ...node.content, source }, style: { ...node.style, ...style } }
 }
 
 export function shape(
@@ -74,15 +78,17 @@ export function table(
   const columns = rows[0]!.map((_, index) => ({ id: newIdentifier('col'), width: widths[index] ?? 1 }))
   return {
     ...placed(node, place),
-    columns,
-    rows: rows.map((cells) => ({
-      id: newIdentifier('row'),
-      cells: cells.map((cell, index) => ({
-        columnId: columns[index]!.id,
-        text: '',
-        ...(typeof cell === 'string' ? { html: cell } : cell),
+    content: {
+      columns,
+      rows: rows.map((cells) => ({
+        id: newIdentifier('row'),
+        cells: cells.map((cell, index) => ({
+          columnId: columns[index]!.id,
+          text: '',
+          ...(typeof cell === 'string' ? { html: cell } : cell),
+        })),
       })),
-    })),
+    },
     style: { ...node.style, ...style },
   }
 }

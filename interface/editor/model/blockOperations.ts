@@ -44,9 +44,9 @@ export function copyOfBlock<Node extends CardNode>(node: Node): Node {
 }
 
 function renameTableParts(table: TableNode) {
-  const columns = new Map(table.columns.map((column) => [column.id, newIdentifier('col')]))
-  for (const column of table.columns) column.id = columns.get(column.id)!
-  for (const row of table.rows) {
+  const columns = new Map(table.content.columns.map((column) => [column.id, newIdentifier('col')]))
+  for (const column of table.content.columns) column.id = columns.get(column.id)!
+  for (const row of table.content.rows) {
     row.id = newIdentifier('row')
     for (const cell of row.cells) cell.columnId = columns.get(cell.columnId) ?? cell.columnId
   }

@@ -89,19 +89,21 @@ it('turns the page with every block inside it', () => {
 describe('tables', () => {
   it('keeps the last column and gives new cells their column', () => {
     const table = newTableNode()
-    addTableColumn(table, table.columns[0]!.id)
-    expect(table.columns).toHaveLength(3)
-    expect(table.rows.every((row) => row.cells.some((cell) => cell.columnId === table.columns[1]!.id))).toBe(true)
+    addTableColumn(table, table.content.columns[0]!.id)
+    expect(table.content.columns).toHaveLength(3)
+    expect(
+      table.content.rows.every((row) => row.cells.some((cell) => cell.columnId === table.content.columns[1]!.id)),
+    ).toBe(true)
     for (let count = 0; count < 4; count++) removeTableColumn(table)
-    expect(table.columns).toHaveLength(1)
+    expect(table.content.columns).toHaveLength(1)
   })
 
   it('fills cells from one cell and reports what did not fit', () => {
     const table = newTableNode()
-    const from = { nodeId: table.id, rowId: table.rows[0]!.id, columnId: table.columns[1]!.id }
+    const from = { nodeId: table.id, rowId: table.content.rows[0]!.id, columnId: table.content.columns[1]!.id }
     const { filled, dropped } = fillCells(table, from, [['1', '2', '3']])
     expect([filled.length, dropped]).toEqual([1, true])
-    const corner = { nodeId: table.id, rowId: table.rows[1]!.id, columnId: table.columns[0]!.id }
+    const corner = { nodeId: table.id, rowId: table.content.rows[1]!.id, columnId: table.content.columns[0]!.id }
     expect(cellRange(table, from, corner)).toHaveLength(4)
   })
 })

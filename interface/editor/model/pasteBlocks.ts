@@ -71,11 +71,11 @@ export function insertPastedTable(draft: CardBundle, values: readonly (readonly 
   const width = Math.max(0, ...values.map((row) => row.length))
   if (values.length < 2 || width < 2) return null
   const node = newTableNode()
-  node.columns = Array.from({ length: width }, () => ({ id: newIdentifier('col'), width: 1 }))
-  node.rows = values.map((row) => ({
+  node.content.columns = Array.from({ length: width }, () => ({ id: newIdentifier('col'), width: 1 }))
+  node.content.rows = values.map((row) => ({
     id: newIdentifier('row'),
     height: 1,
-    cells: node.columns.map((column, index) => ({
+    cells: node.content.columns.map((column, index) => ({
       columnId: column.id,
       text: row[index] ?? '',
       wrapMode: 'syllables' as const,

@@ -181,8 +181,10 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     event.stopPropagation()
     if (!parsed.ok) return session.notify(messages.tableTooLarge, 'error')
     const selected = session.selectedCells.value
-    const first = table.rows
-      .flatMap((row) => table.columns.map((column) => ({ nodeId: table.id, rowId: row.id, columnId: column.id })))
+    const first = table.content.rows
+      .flatMap((row) =>
+        table.content.columns.map((column) => ({ nodeId: table.id, rowId: row.id, columnId: column.id })),
+      )
       .find((each) => selected.some(({ rowId, columnId }) => rowId === each.rowId && columnId === each.columnId))
     let result = { filled: [] as TableCellAddress[], dropped: false }
     // The focused cell shows what is typed in it, not the card: it must let go first.

@@ -92,7 +92,7 @@ export function useTableEditing(session: EditorSession, text: TextEditing, gestu
     /** The table as it looks while one of its borders is dragged. */
     shown(target: CardNode): CardNode {
       if (sizes.value?.nodeId !== target.id || !isNodeType(target, 'table')) return target
-      const draft = { ...target, columns: [...target.columns], rows: [...target.rows] }
+      const draft = { ...target, columns: [...target.content.columns], rows: [...target.content.rows] }
       setSizes(draft, sizes.value.key, sizes.value.values)
       return draft
     },
@@ -115,9 +115,10 @@ export function useTableEditing(session: EditorSession, text: TextEditing, gestu
 }
 
 const sizesOf = (node: TableNode, key: 'columns' | 'rows') =>
-  key === 'columns' ? node.columns.map((column) => column.width) : node.rows.map((row) => row.height)
+  key === 'columns' ? node.content.columns.map((column) => column.width) : node.content.rows.map((row) => row.height)
 
 function setSizes(draft: TableNode, key: 'columns' | 'rows', values: readonly number[]) {
-  if (key === 'columns') draft.columns = draft.columns.map((column, index) => ({ ...column, width: values[index] }))
-  else draft.rows = draft.rows.map((row, index) => ({ ...row, height: values[index] }))
+  if (key === 'columns')
+    draft.content.columns = draft.content.columns.map((column, index) => ({ ...column, width: values[index] }))
+  else draft.content.rows = draft.content.rows.map((row, index) => ({ ...row, height: values[index] }))
 }

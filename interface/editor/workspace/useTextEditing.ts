@@ -147,9 +147,11 @@ export function useTextEditing(session: EditorSession) {
     /** Code, formulas and diagram sources have no markup to tidy and are written at once. */
     plainInput(node: CardNode, value: string) {
       const current = session.nodeById(node.id)
-      if (isNodeType(current, 'code')) session.history.typeInto(current, (draft) => (draft.code = value))
-      else if (isNodeType(current, 'formula')) session.history.typeInto(current, (draft) => (draft.latex = value))
-      else if (isNodeType(current, 'diagram')) session.history.typeInto(current, (draft) => (draft.source = value))
+      if (isNodeType(current, 'code')) session.history.typeInto(current, (draft) => (draft.content.code = value))
+      else if (isNodeType(current, 'formula'))
+        session.history.typeInto(current, (draft) => (draft.content.latex = value))
+      else if (isNodeType(current, 'diagram'))
+        session.history.typeInto(current, (draft) => (draft.content.source = value))
     },
     settle,
     /** For whoever writes the same text into the card itself. */
