@@ -100,8 +100,7 @@ function normalizeNode(node: CardNode): void {
       normalizeTable(node)
       return
     case 'code': {
-      node.content ??= { language: 'plain', code: '' }
-      if (typeof node.content.code !== 'string') node.content.code = ''
+      node.content = { ...node.content, language: node.content?.language ?? 'plain', code: textOf(node.content?.code) }
       const style = (node.style = {
         ...node.style,
         lineNumbers: node.style?.lineNumbers === true,
@@ -114,8 +113,7 @@ function normalizeNode(node: CardNode): void {
       return
     }
     case 'formula':
-      node.content ??= { latex: '' }
-      if (typeof node.content.latex !== 'string') node.content.latex = ''
+      node.content = { ...node.content, latex: textOf(node.content?.latex) }
       node.style = {
         ...node.style,
         align: node.style?.align ?? 'center',
@@ -124,9 +122,12 @@ function normalizeNode(node: CardNode): void {
       }
       return
     case 'diagram':
-      node.content ??= { engine: 'mermaid', source: '', description: '' }
-      node.content.source = typeof node.content.source === 'string' ? tokenizeDiagramColors(node.content.source) : ''
-      if (typeof node.content.description !== 'string') node.content.description = ''
+      node.content = {
+        ...node.content,
+        engine: 'mermaid',
+        source: tokenizeDiagramColors(textOf(node.content?.source)),
+        description: textOf(node.content?.description),
+      }
       node.style = {
         ...node.style,
         align: node.style?.align ?? 'center',
@@ -163,9 +164,7 @@ function normalizeTable(node: TableNode): void {
   migrate(style, 'headerBackgroundColor', (color) => normalizeColor(color, 'background'))
   migrate(style, 'borderColor', (color) => normalizeColor(color, 'foreground'))
   migrate(style, 'borderWidth', (width) => normalizeBorderWidth(width, 'thin'))
-  node.content ??= { columns: [], rows: [] }
-  node.content.columns ??= []
-  node.content.rows ??= []
+  node.content = { ...node.content, columns: node.content?.columns ?? [], rows: node.content?.rows ?? [] }
   for (const row of node.content.rows) {
     if (!(Number.isFinite(row.height) && row.height! > 0)) row.height = 1
     row.cells ??= []
@@ -219,6 +218,10 @@ function fitIntoPage(document: CardDocument, node: CardNode): void {
     node.w = clamp(Math.round(node.w), 1, columns - node.x)
     node.h = clamp(Math.round(node.h), 1, rows - node.y)
   }
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
 }
 
 function finite(value: unknown, fallback: number): number {

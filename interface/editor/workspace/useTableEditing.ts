@@ -92,7 +92,7 @@ export function useTableEditing(session: EditorSession, text: TextEditing, gestu
     /** The table as it looks while one of its borders is dragged. */
     shown(target: CardNode): CardNode {
       if (sizes.value?.nodeId !== target.id || !isNodeType(target, 'table')) return target
-      const draft = { ...target, columns: [...target.content.columns], rows: [...target.content.rows] }
+      const draft = { ...target, content: { ...target.content } }
       setSizes(draft, sizes.value.key, sizes.value.values)
       return draft
     },
