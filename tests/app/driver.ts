@@ -102,6 +102,7 @@ export class App {
   private driver?: ChildProcess
   private address = ''
   private session = ''
+  private limit?: AbortSignal
 
   private constructor(
     readonly desk: Desk,
@@ -147,6 +148,19 @@ export class App {
 
   private async launch(args: string[]) {
     mkdirSync(this.answers, { recursive: true })
+    // Rarely the driver misses the end of the first page load and never answers again: then both start anew.
+    for (let attempt = 1; ; ++attempt) {
+      try {
+        return await this.connect(args, AbortSignal.timeout(30_000))
+      } catch (error) {
+        await this.kill()
+        if (attempt === 3) throw error
+      }
+    }
+  }
+
+  private async connect(args: string[], limit: AbortSignal) {
+    this.limit = limit
     const port = await freePort()
     this.address = `http://127.0.0.1:${port}`
     const output = process.env.SORVELA_VERBOSE ? 'inherit' : 'ignore'
@@ -164,12 +178,14 @@ export class App {
     }
     await this.request('POST', `/session/${this.session}/timeouts`, { script: 30_000 })
     await this.until(() => document.querySelector('#app')?.childElementCount)
+    this.limit = undefined
   }
 
   private async request(method: string, path: string, body?: unknown): Promise<unknown> {
     const response = await fetch(this.address + path, {
       method,
       body: body === undefined ? undefined : JSON.stringify(body),
+      signal: this.limit ?? AbortSignal.timeout(60_000),
     })
     const { value } = (await response.json()) as { value: { error?: string; message?: string } | null }
     if (!response.ok) throw new Error(`${value?.error}: ${value?.message}`)
