@@ -26,6 +26,7 @@ import {
   type EditorGateway,
   type FolderNode,
   type FolderRecord,
+  type LibraryChange,
   type LibraryReads,
   type LocalLibraryOptions,
   type MaterialItem,
@@ -40,7 +41,6 @@ import {
   type SelectionView,
   type StudyRoute,
   type Thumbnail,
-  type ThumbnailsChange,
   type UpdateDeckInput,
 } from './localLibraryTypes'
 import { StablePages } from './stablePages'
@@ -49,6 +49,7 @@ const PAGE_SIZE = 30
 const THUMBNAIL_BATCH = 60
 const PARALLEL_CARDS = 8
 const KEPT_PICTURES = 1000
+const KEPT_CARDS = 8
 
 /** The library of one profile as the pages read and write it: commands of the native half behind, views in front. */
 export class LocalLibraryAdapter {
@@ -66,6 +67,7 @@ export class LocalLibraryAdapter {
 
   private readonly snapshots: KeyedReadCache<LibraryIndex>
   private readonly materialPages = new KeyedReadCache<{ revision: number; page: MaterialPage }>()
+  private readonly viewCards = new KeyedReadCache<CardSnapshot>({ freshMs: Infinity, inactiveLimit: KEPT_CARDS })
   private readonly pages = new StablePages()
   private readonly pictures = new Map<string, Thumbnail>()
   private readonly defaultRoutes = new WeakMap<LibraryIndex, Map<string, Promise<RouteRecord | null>>>()
@@ -258,8 +260,9 @@ export class LocalLibraryAdapter {
     return this.thumbnails('card', ids)
   }
 
+  /** Kept until the material changes, so that a screen can read the next card before it is wanted. */
   getViewCard(id: string): Promise<CardSnapshot> {
-    return this.editor.getLinkTargetView(id)
+    return this.viewCards.read(id, () => this.editor.getLinkTargetView(id))
   }
 
   /* ---- Reading one deck ---- */
@@ -620,8 +623,15 @@ export class LocalLibraryAdapter {
     this.foldersNow.value = folderTree(folders, counts)
   }
 
-  private invalidate(change?: CardChange | ThumbnailsChange, origin?: LocalLibraryAdapter) {
-    if (change?.type !== 'thumbnails') this.snapshots.invalidate()
+  /** A step, an answer or a rating was stored: progress and statistics are new, the material is the same. */
+  learningChanged() {
+    this.invalidate({ type: 'learning' })
+    if (this.isAccount) void this.refreshPendingOperations()
+  }
+
+  private invalidate(change?: LibraryChange, origin?: LocalLibraryAdapter) {
+    if (change?.type !== 'learning') this.viewCards.invalidate()
+    if (change?.type !== 'thumbnails' && change?.type !== 'learning') this.snapshots.invalidate()
     this.materialPages.invalidate()
     const revision = this.revisionNow.value + 1
     this.changeNow.value = change && { ...change, revision }

@@ -498,7 +498,8 @@ export interface ThumbnailsChange {
   cardIds: string[]
 }
 
-export type ReadChange = (CardChange | ThumbnailsChange) & { revision: number }
+export type LibraryChange = CardChange | ThumbnailsChange | { type: 'learning' }
+export type ReadChange = LibraryChange & { revision: number }
 
 export interface LibraryReads {
   readonly identity: string

@@ -53,23 +53,24 @@ export function createLocalLearning(identity: Identity, library: LocalLibraryAda
       throw Object.assign(new Error(errorMessage(error), { cause: error }), { code: errorCode(error) })
     }
   }
-  const invalidateReads = () => library.reads.invalidate()
-  const common = { send: sendLearning, invalidateReads, newId: () => newEntityId(), newOperation: newOperationId }
+  const learningChanged = () => library.learningChanged()
+  const common = { send: sendLearning, learningChanged, newId: () => newEntityId(), newOperation: newOperationId }
   const { tests, previewRoute } = createTestsAdapter({
     ...common,
+    materialChanged: () => library.reads.invalidate(),
     library: {
       getDeck: (deck) => library.getDeck(deck),
       getDeckStudy: (deck, options) => library.getDeckStudy(deck, options),
+      getViewCard: (card) => library.getViewCard(card),
       deckCardIds: async (deck) => (await library.readDeckCardIndex(deck)).cards.map(({ id }) => id),
     },
   })
   return {
     library,
-    canEditDeck: (_deckId: string) => true,
     study: createStudyAdapter({ ...common, library }),
     tests,
     previewRoute,
-    review: createReviewAdapter(sendReview, invalidateReads),
+    review: createReviewAdapter(sendReview, learningChanged),
     statistics: createStatistics(library, sendLearning, sendReview),
   }
 }

@@ -138,7 +138,7 @@ export function buildReviewQueue(answer: QueueAnswer, query: ReviewQuery): Revie
   }
 }
 
-export function createReviewAdapter(send: SendReview, invalidateReads: () => void) {
+export function createReviewAdapter(send: SendReview, learningChanged: () => void) {
   async function summary(deckId: string): Promise<ReviewSummary> {
     const answer = await send<QueueAnswer>({ type: 'queue', query: { deckId }, remember: false })
     const due = answer.items.filter((item) => isReviewDue(replayReviewState(item).state, answer.utc)).length
@@ -176,7 +176,7 @@ export function createReviewAdapter(send: SendReview, invalidateReads: () => voi
       basis: { ...basis, reviewState: shown },
       result: { reviewedAt: secondsIso(utc), reviewState: replay.state },
     })
-    invalidateReads()
+    learningChanged()
     return saved
   }
 

@@ -13,6 +13,7 @@ import {
   applyStudyAction,
   createStudyRun,
   currentItem,
+  neighbourCards,
   studyView,
   type StudyAction,
   type StudyItem,
@@ -158,7 +159,7 @@ const findAttempt = (run: StudyRun, id: string) =>
 export interface StudyAdapterOptions {
   send: SendLearning
   library: Pick<LocalLibraryAdapter, 'getViewCard'>
-  invalidateReads(): void
+  learningChanged(): void
   newId(): string
   newOperation(): string
   /** Set while a program's notes are studied: such a run is always resumed. */
@@ -166,13 +167,15 @@ export interface StudyAdapterOptions {
 }
 
 export function createStudyAdapter(options: StudyAdapterOptions) {
-  const { send, library, invalidateReads, newId, newOperation, participationId } = options
+  const { send, library, learningChanged, newId, newOperation, participationId } = options
   const attemptRoutes = new Map<string, string>()
 
   async function show(run: StudyRun): Promise<StudyView<CardSnapshot>> {
     for (const { id } of run.items.flatMap((item) => item.attempts)) attemptRoutes.set(id, run.route.id)
     const item = currentItem(run)
     const view = studyView(run, item ? await library.getViewCard(item.cardId) : null)
+    // The neighbours are read while the learner reads this card: the next step then shows at once.
+    for (const id of neighbourCards(run)) void library.getViewCard(id).catch(() => undefined)
     if (participationId && run.completedAt) {
       view.returnAction = { kind: 'return_to_program_route', program_participation_id: participationId }
     }
@@ -190,7 +193,7 @@ export function createStudyAdapter(options: StudyAdapterOptions) {
     const payload = { deckId, routeId: run.route.id, at: secondsIso(utc), ...fields }
     const change = { id: run.id, action, state: run, workRevision, serverRevision, payload }
     await send({ type: 'commit_study', operation: newOperation(), change })
-    invalidateReads()
+    learningChanged()
   }
 
   async function startRoute(routeId: string, restart = false) {

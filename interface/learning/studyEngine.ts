@@ -300,6 +300,13 @@ export function currentItem(run: StudyRun): StudyItem | undefined {
   return run.items.find(({ id }) => id === run.currentItemId)
 }
 
+/** The cards one step ahead and one step back. */
+export function neighbourCards(run: StudyRun): string[] {
+  const steps = stepsOf(run)
+  const index = indexOfCurrent(run, steps)
+  return [steps[index + 1], steps[index - 1]].flatMap((step) => step?.item.cardId ?? [])
+}
+
 export function studyView<Card>(run: StudyRun, mainCard: Card | null): StudyView<Card> {
   const steps = stepsOf(run)
   const index = indexOfCurrent(run, steps)

@@ -5,11 +5,26 @@ import type { TestView } from './testEngine'
 export function testWords(kind: TestView['assessmentKind'] | undefined) {
   switch (kind) {
     case 'diagnostic':
-      return { name: 'Диагностика', completed: 'Диагностика завершена', complete: 'Завершить диагностику' }
+      return {
+        name: 'Диагностика',
+        completed: 'Диагностика завершена',
+        complete: 'Завершить диагностику',
+        leave: 'выйти из диагностики',
+      }
     case 'program_final':
-      return { name: 'Проверка', completed: 'Проверка завершена', complete: 'Завершить проверку' }
+      return {
+        name: 'Проверка',
+        completed: 'Проверка завершена',
+        complete: 'Завершить проверку',
+        leave: 'Выйти из проверки',
+      }
     default:
-      return { name: 'Тест', completed: 'Тест завершён', complete: 'Завершить тест' }
+      return {
+        name: 'Тест',
+        completed: 'Тест завершён',
+        complete: 'Завершить тест',
+        leave: 'выйти из режима тестирования',
+      }
   }
 }
 

@@ -146,13 +146,18 @@ function resultMoment(utc: number, timeZone: string): string {
 
 export interface TestsAdapterOptions {
   send: SendLearning
-  library: Pick<LocalLibraryAdapter, 'getDeck' | 'getDeckStudy'> & { deckCardIds(deckId: string): Promise<string[]> }
-  invalidateReads(): void
+  library: Pick<LocalLibraryAdapter, 'getDeck' | 'getDeckStudy' | 'getViewCard'> & {
+    deckCardIds(deckId: string): Promise<string[]>
+  }
+  /** What to do once progress was stored, and once a route was made. */
+  learningChanged(): void
+  materialChanged(): void
   newId(): string
   newOperation(): string
 }
 
-export function createTestsAdapter({ send, library, invalidateReads, newId, newOperation }: TestsAdapterOptions) {
+export function createTestsAdapter(options: TestsAdapterOptions) {
+  const { send, library, learningChanged, materialChanged, newId, newOperation } = options
   const routeDecks = new Map<string, string>()
 
   async function load(id: string) {
@@ -169,6 +174,13 @@ export function createTestsAdapter({ send, library, invalidateReads, newId, newO
     return { ...answer, state }
   }
 
+  function show(state: TestState): TestView {
+    // The card of the next question is read while the learner answers this one.
+    const next = state.attempts[state.currentPosition]?.definition.card.id
+    if (next && state.status === 'active') void library.getViewCard(next).catch(() => undefined)
+    return testView(state)
+  }
+
   async function commit(
     state: TestState,
     action: string,
@@ -177,7 +189,8 @@ export function createTestsAdapter({ send, library, invalidateReads, newId, newO
   ) {
     const change = { id: state.id, action, state, serverRevision: null, ...revisions, payload }
     await send({ type: 'commit_test', operation: newOperation(), change })
-    invalidateReads()
+    if (action === 'result_route') materialChanged()
+    else learningChanged()
   }
 
   const unconflicted = async (id: string) => {
@@ -195,14 +208,14 @@ export function createTestsAdapter({ send, library, invalidateReads, newId, newO
       const payload = { deckId, routeId: state.routeId, at, ...actionFields(next, action) }
       await commit(next, action.type, { workRevision, serverRevision: serverRevision ?? null }, payload)
     }
-    return testView(next)
+    return show(next)
   }
 
   async function start(routeId: string, kind: 'route_test' | 'diagnostic', restart: boolean): Promise<TestView> {
     const answer = await send<StartAnswer>({ type: 'test_start', route: routeId, kind })
     if (answer.interrupted && !restart) throw new LearningRouteUpdated(kind, routeId)
     const active = answer.activeId ? await load(answer.activeId) : null
-    if (active && !restart) return testView(active.state)
+    if (active && !restart) return show(active.state)
     const { definition, deckId, activeId } = answer
     if (!definition || !deckId) throw new Error('Подключитесь к сети, чтобы загрузить условия тестирования.')
 
@@ -225,7 +238,7 @@ export function createTestsAdapter({ send, library, invalidateReads, newId, newO
       },
     )
     routeDecks.set(routeId, deckId)
-    return testView(state)
+    return show(state)
   }
 
   /** Opening another question must not leave a reopened one behind without an answer. */
@@ -234,6 +247,14 @@ export function createTestsAdapter({ send, library, invalidateReads, newId, newO
     const leaving = state.attempts[state.currentPosition - 1]?.id !== attemptId
     if (leaving && mustSkipBeforeLeaving(state)) await act(id, () => ({ type: 'skip' }))
     return act(id, () => ({ type: 'openAttempt', attemptId }))
+  }
+
+  /** Going on may lead to a question skipped before: it is open again, or it could neither be answered nor left. */
+  async function moveOn(id: string, type: 'next' | 'skip'): Promise<TestView> {
+    const view = await act(id, () => ({ type }))
+    const open = view.status === 'active' ? view.activeAttempt : null
+    if (!open?.skippedAt || open.confirmedAt) return view
+    return act(id, () => ({ type: 'openAttempt', attemptId: open.id }))
   }
 
   const confirm = (id: string, attemptId: string, answer: QuizAnswer) =>
@@ -309,13 +330,13 @@ export function createTestsAdapter({ send, library, invalidateReads, newId, newO
   const tests = {
     start: (routeId: string, restart = false) => start(routeId, 'route_test', restart),
     startDiagnostic: (routeId: string, restart = false) => start(routeId, 'diagnostic', restart),
-    get: async (id: string) => testView((await load(id)).state),
+    get: async (id: string) => show((await load(id)).state),
     startAttempt: (id: string, attemptId: string) => act(id, () => ({ type: 'startAttempt', attemptId })),
     contextOpened: (id: string, attemptId: string) => act(id, () => ({ type: 'contextOpened', attemptId })),
     openAttempt,
     confirm,
-    next: (id: string) => act(id, () => ({ type: 'next' })),
-    skip: (id: string) => act(id, () => ({ type: 'skip' })),
+    next: (id: string) => moveOn(id, 'next'),
+    skip: (id: string) => moveOn(id, 'skip'),
     complete: (id: string) => act(id, () => ({ type: 'complete' })),
     abandon: (id: string) => act(id, () => ({ type: 'abandon' })),
     createResultRoute,

@@ -2,6 +2,7 @@ import { computed, ref, shallowRef } from 'vue'
 import { errorMessage, HttpError } from '@/shared/errors'
 import { ratingToSend, type PendingRating, type QueueItem, type ReviewAdapter, type ReviewQuery } from './reviewAdapter'
 import type { ReviewRating } from './reviewScheduler'
+import { useSlow } from './session/useSlow'
 
 export interface ReviewSessionOptions {
   review: ReviewAdapter
@@ -110,7 +111,7 @@ export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewS
   const stop = () => (generation += 1)
 
   return {
-    items, current, completed, pending, lastDueAt, loading, rating, revealed, loadError, ratingError,
+    items, current, completed, pending, lastDueAt, loading, rating, slow: useSlow(rating), revealed, loadError, ratingError,
     load, refresh, rate, finish, stop,
   } // prettier-ignore
 }

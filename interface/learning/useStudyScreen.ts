@@ -6,6 +6,7 @@ import { LearningRouteUpdated } from './learningRouteUpdated'
 import type { LocalLearning } from './localLearning'
 import type { AttemptView, QuizAnswer } from './quizAttempt'
 import { useContextCard } from './session/useContextCard'
+import { useSlow } from './session/useSlow'
 import type { StudyView } from './studyEngine'
 
 export interface StudyTarget {
@@ -33,7 +34,8 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
   const context = useContextCard((id) => study.sessions.getContextCard(routeId(), id))
   const contextsOpened = new Set<string>()
   let generation = 0
-  let shownGraph: string | undefined
+  /** What the deck on the screen was made of when it was read. */
+  let shown: { deckId: string; graph: string } | undefined
 
   const routeId = () => view.value?.route.id ?? ''
   const attempt = computed(() => view.value?.quizState.activeAttempt ?? null)
@@ -80,8 +82,9 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
     if (again) answer = await read()
     if (!agree(answer)) throw new Error('Колода обновляется. Повторите загрузку через несколько секунд.')
     const graph = answer[1].resolvedGraphId
-    if (again || (shownGraph && shownGraph !== graph)) toast('Колода обновлена, открыта актуальная версия', 'info')
-    shownGraph = graph
+    const changed = shown?.deckId === deckId && shown.graph !== graph
+    if (again || changed) toast('Колода обновлена, открыта актуальная версия', 'info')
+    shown = { deckId, graph }
     return answer
   }
 
@@ -200,9 +203,11 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
     }
   }
 
-  /** The library changed, perhaps in another window. Its own commits change it too: those are on the screen already. */
+  /** The material changed, perhaps in another window. */
   async function refresh() {
-    if (busy.value || loading.value || !view.value?.progress.activeRunId) return
+    if (busy.value || loading.value) return
+    if (structure.value?.mode === 'system_stateless') return refreshSystemDeck()
+    if (!view.value?.progress.activeRunId) return
     const mine = generation
     try {
       const next = await study.sessions.getSession(routeId())
@@ -218,9 +223,18 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
     }
   }
 
+  /** The built-in deck comes anew with the application, under the same reference. */
+  async function refreshSystemDeck() {
+    if (!shown) return
+    const { deckId, graph } = shown
+    const mine = generation
+    const now = await library.getDeck(deckId).catch(() => null)
+    if (now && mine === generation && (now.resolvedGraphId ?? now.id) !== graph) await load({ deckId })
+  }
+
   const { sessions } = study
   return {
-    deck, structure, view, attempt, loading, busy, error, errorTitle, update, updateError, selection, context,
+    deck, structure, view, attempt, loading, busy, slow: useSlow(busy), error, errorTitle, update, updateError, selection, context,
     load, confirm, openContext, restart, refresh,
     next: () => move(sessions.next),
     previous: () => move(sessions.previous),

@@ -6,6 +6,7 @@ import { LearningRouteUpdated } from './learningRouteUpdated'
 import type { LocalLearning } from './localLearning'
 import type { QuizAnswer } from './quizAttempt'
 import { useContextCard } from './session/useContextCard'
+import { useSlow } from './session/useSlow'
 import type { TestView } from './testEngine'
 
 const closing = ['local_forbidden', 'learning_changes_pending']
@@ -146,7 +147,7 @@ export function useTestScreen(learning: LocalLearning, toast: (text: string, typ
   }
 
   return {
-    view, deck, structure, attempt, loading, busy, error, errorTitle, update, updateError, context, isLast,
+    view, deck, structure, attempt, loading, busy, slow: useSlow(busy), error, errorTitle, update, updateError, context, isLast,
     load, advance, recordContext, restart, refresh,
     confirm: (answer: QuizAnswer) =>
       step((id) => tests.confirm(id, attempt.value!.id, answer), 'Не удалось проверить ответ'),

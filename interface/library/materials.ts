@@ -170,3 +170,9 @@ export function deletionQuestion(deck: DeckView): ConfirmOptions {
     variant: 'danger',
   }
 }
+
+/** Cards of borrowed and built-in decks are only read. */
+export function canEditCards({ access, capabilities: may }: DeckView): boolean {
+  const manages = may.createCard || may.editMetadata || may.manageCardRefs
+  return manages && (access === 'owner' || access === 'purchased')
+}

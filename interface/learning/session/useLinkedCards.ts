@@ -26,7 +26,7 @@ export function useLinkedCards(
       const found = await resolve(links.map((link) => link.reference)).catch(() => [])
       if (card()?.id !== id) return
       const byKey = new Map(found.map((each) => [each.referenceKey, each]))
-      linked.value = links.flatMap(({ target, referenceKey }) => {
+      linked.value = links.flatMap(({ anchorKey: target, referenceKey }) => {
         const each = byKey.get(referenceKey)
         if (!each?.openTarget) return []
         const { thumbnail, orientation } = each
