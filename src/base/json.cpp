@@ -1,7 +1,10 @@
 #include "base/json.h"
 
+#include <locale.h>
+
 #include <charconv>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 
 #define RAPIDJSON_HAS_STDSTRING 1
@@ -35,8 +38,9 @@ public:
         double value = 0;
         const auto read = std::from_chars(text, end, value);
         if (read.ec == std::errc::result_out_of_range) {
-            // Too small reads as zero; too large has no value at all.
-            value = std::strtod(std::string(digits).c_str(), nullptr);
+            // Too small reads as zero; too large has no value at all. The user's locale may write decimals with a comma.
+            static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+            value = strtod_l(std::string(digits).c_str(), nullptr, plain);
             if (!std::isfinite(value)) return fail("number out of range");
         }
         return place(Json(value));
