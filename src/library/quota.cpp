@@ -13,9 +13,12 @@ namespace {
 constexpr std::array<std::string_view, 3> limits = {"personal_cards", "user_recall_items", "media_storage_bytes"};
 
 Result<Usage> totals(sql::Connection& connection, std::int64_t scope) {
-    // The onboarding deck came with the program and counts for nothing.
+    // The onboarding deck came with the program and counts for nothing. Neither do images that no card shows any more:
+    // a queued edit may still have to send them, but the learner can't free their space.
     TRY_LET(auto row, connection.query("SELECT count(*), coalesce(sum(recall_items_count),0),"
                                        " (SELECT coalesce(sum(a.byte_count),0) FROM local_assets a WHERE a.scope=?1"
+                                       " AND EXISTS(SELECT 1 FROM local_card_assets r"
+                                       " WHERE r.scope=a.scope AND r.asset_id=a.id)"
                                        " AND NOT EXISTS(SELECT 1 FROM local_card_assets r"
                                        " JOIN local_cards c ON c.scope=r.scope AND c.id=r.card_id"
                                        " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"

@@ -51,7 +51,11 @@ TEST_F(Quota, RefusesOnlyGrowthBeyondALimit) {
 
     // The deck that came with the program counts for nothing.
     run("UPDATE local_decks SET installer_digest='d'");
-    EXPECT_EQ(test::must(library::quota::usage(connection(), where, who)), (Usage{0, 0, 999999999}));
+    add_deck("E");
+    add_card("F", "E", "");
+    run("INSERT INTO local_assets VALUES (?,'shown','h','image/png',5)", where);
+    run("INSERT INTO local_card_assets VALUES (?,?,'h','shown')", where, test::ulid("F"));
+    EXPECT_EQ(test::must(library::quota::usage(connection(), where, who)), (Usage{1, 0, 5}));
     who.limits = nullptr;
     EXPECT_FALSE(test::must(library::quota::usage(connection(), where, who)));
 }
