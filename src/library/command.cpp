@@ -25,7 +25,7 @@ std::optional<Command::Diagnostic> download_diagnostic(const Json& request) {
     if (type == "program_card") {
         return {{"program_card_read", {{"program_id", id}, {"card_id", id_or_null(request["card"].text())}}}};
     }
-    if (type == "stage") return {{"download_stage", {{"material_id", id}, {"offset", request["after"]}}}};
+    if (type == "stage") return {{"download_stage", {{"material_id", id}, {"offset", request["after"].integer()}}}};
     if (type == "activate") return {{"download_activate", {{"material_id", id}}, true}};
     if (type == "record_verification") return {{"download_verified", {{"material_id", id}}}};
     if (type == "transition") {
