@@ -111,7 +111,7 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const Conte
     TRY_LET(Items items, select(connection, scope, answer.query, answer.id, Purpose::Queue));
     if (items.empty()) return std::unexpected(LibraryError::Conflict);
     items.erase(items.begin(), items.end() - 1);
-    TRY(enrich(connection, scope, items));
+    TRY(enrich(connection, scope, items, Form::Parsed));
     const Json& item = items.back();
     const Json& cycle = item["programQueueCycleId"];
     const std::string key = answer.query.key(cycle.is_string() ? std::optional(*cycle.string()) : std::nullopt);

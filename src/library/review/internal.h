@@ -18,8 +18,10 @@ enum class Purpose { Queue, Statistics };
 // Every item that the scheduler may present, or only the one with the given id.
 [[nodiscard]] Result<Items> select(sql::Connection& connection, std::int64_t scope, const Query& query,
                                    const std::optional<std::string>& item, Purpose purpose);
-// Adds the review history and the answers given on this device.
-[[nodiscard]] Result<void> enrich(sql::Connection& connection, std::int64_t scope, Items& items);
+// Adds the review history and the answers given on this device. A whole library's answers go to the interface as
+// written text; only who looks into them needs them parsed.
+enum class Form { Written, Parsed };
+[[nodiscard]] Result<void> enrich(sql::Connection& connection, std::int64_t scope, Items& items, Form form);
 
 [[nodiscard]] Result<std::optional<std::string>> session(sql::Connection& connection, std::int64_t scope,
                                                          const std::string& key);

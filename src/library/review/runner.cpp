@@ -11,11 +11,12 @@ Result<Json> resume_mode(sql::Connection& connection, std::int64_t scope, const 
     other.include_all = !query.include_all;
     TRY_LET(const auto extra,
             connection.first_integer(
-                "SELECT json_extract(s.session_key,'$[3]') FROM local_review_sessions s "
-                "WHERE s.scope=?1 AND s.session_key IN (?2,?3) "
-                "ORDER BY (SELECT max(o.sequence) FROM local_outbox o "
+                // Only two sessions need comparing, which for one without answers reads through all of them.
+                "SELECT json_extract(s.session_key,'$[3]') FROM (SELECT *,count(*) OVER () sessions "
+                "FROM local_review_sessions WHERE scope=?1 AND session_key IN (?2,?3)) s "
+                "ORDER BY CASE WHEN s.sessions>1 THEN (SELECT max(o.sequence) FROM local_outbox o "
                 "WHERE o.scope=s.scope AND o.entity_kind='review_event' "
-                "AND json_extract(o.payload,'$.sessionId')=s.session_id) DESC, s.session_key LIMIT 1",
+                "AND json_extract(o.payload,'$.sessionId')=s.session_id) END DESC, s.session_key LIMIT 1",
                 scope, query.key(), other.key()));
     if (!extra) return Json();
     return Json(*extra ? "extra" : "scheduled");
@@ -29,7 +30,7 @@ struct Runner {
     Result<Json> operator()(const Queue& request) const {
         const Query& query = request.query;
         TRY_LET(Items items, select(connection, scope, query, {}, Purpose::Queue));
-        TRY(enrich(connection, scope, items));
+        TRY(enrich(connection, scope, items, Form::Written));
         std::optional<std::string> cycle;
         if (!items.empty() && items.front()["programQueueCycleId"].is_string()) {
             cycle = items.front()["programQueueCycleId"].text();
@@ -58,7 +59,7 @@ struct Runner {
         Query everything;
         everything.include_all = true;
         TRY_LET(Items items, select(connection, scope, everything, {}, Purpose::Statistics));
-        TRY(enrich(connection, scope, items));
+        TRY(enrich(connection, scope, items, Form::Written));
         return Json{{"items", std::move(items)}, {"utc", context.current_time}};
     }
 
@@ -72,7 +73,7 @@ struct Runner {
         TRY_LET(const auto next_sequence,
                 connection.first_integer(
                     "SELECT coalesce((SELECT seq FROM sqlite_sequence WHERE name='local_outbox'),0)+1"));
-        TRY(enrich(connection, scope, items));
+        TRY(enrich(connection, scope, items, Form::Parsed));
         TRY_LET(const bool local_only, installation::owns_scope(connection, scope));
         if (!local_only && !context.account) return std::unexpected(LibraryError::Forbidden);
         return Json{{"deviceId", local_only ? context.workspace_id : context.account->device_id},

@@ -33,7 +33,8 @@ struct Learner : Profile {
         who.current_time = now;
         auto command = must(library::Command::decode(Json{{"type", family}, {"request", std::move(request)}}));
         auto answer = library.run(connection(), who, std::move(command));
-        return answer ? std::move(*answer) : Json(answer.error().presentation().code);
+        if (!answer) return answer.error().presentation().code;
+        return must(Json::parse(answer->dump()));  // as the interface reads it: some lists are only text until then
     }
     Json learning(Json request) { return ask("learning", std::move(request)); }
     Json review(Json request) { return ask("review", std::move(request)); }
