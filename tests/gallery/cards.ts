@@ -263,6 +263,8 @@ const diagramStates = card('landscape', [
 ])
 
 const hostile = card('portrait', [
+  diagram([1, 30, 20, 20], 'flowchart LR\n  A:::x --> B\n  classDef x fill:#f00}body{display:none'),
+  diagram([22, 30, 20, 20], 'flowchart LR\n  A["<img src=x onerror=window.breach=20><b>x</b>"] --> B'),
   ...hostileHtml.map((html, index) => text([1 + (index % 3) * 14, 1 + Math.floor(index / 3) * 4, 13, 4], html)),
   table(
     [1, 52, 42, 12],

@@ -36,7 +36,7 @@ export async function measureCard(): Promise<{ card: number; plain: number }[]> 
   const host = document.createElement('div')
   document.body.replaceChildren(host)
   const times: { card: number; plain: number }[] = []
-  for (let round = 0; round < 24; round++) {
+  for (let round = 0; round < 44; round++) {
     const bundle = fullCard('круг'.repeat(1 + (round % 3)) + round)
     const app = createApp(ReadonlyCardSurface, { bundle, capture: true, surfaceWidth: 1340 })
     let begun = performance.now()
