@@ -5,6 +5,7 @@ import { classifyError } from './classify'
 import { listDrafts, saveDraft } from './drafts'
 import { fitIncidentReport, isIncidentReport, type IncidentEvent, type IncidentReport } from './report'
 import { setIncidentAccount, startIncidentEvent, trailSnapshot } from './trail'
+import samples from '../../tests/incident/reports.json'
 
 const report = (more: Partial<IncidentReport> = {}): IncidentReport => ({
   platform: 'linux',
@@ -25,19 +26,14 @@ const event = (ageMs: number, more: Partial<IncidentEvent> = {}): IncidentEvent 
 
 beforeEach(() => localStorage.clear())
 
-test.each<[string, Partial<IncidentReport>, boolean]>([
-  ['as built', {}, true],
-  ['an unknown member', { secret: 1 }, false],
-  ['an empty object', { context: {} }, false],
-  ['a screen outside the catalogue', { context: { screen: 'elsewhere' } }, false],
-  ['events from old to new', { events: [event(5), event(5), event(1)] }, true],
-  ['events out of order', { events: [event(1), event(5)] }, false],
-  ['an event of nothing', { events: [event(1, { screen: undefined, operation: undefined })] }, false],
-  ['a phase without a running synchronisation', { state: { syncStatus: 'idle', syncPhase: 'apply' } }, false],
-  ['a comment of 1000 characters', { comment: '😀'.repeat(1000) }, true],
-  ['a comment of 1001', { comment: 'я'.repeat(1001) }, false],
-  ['a date that does not exist', { occurredAt: '2026-02-30T10:00:00.000Z' }, false],
-])('a report with %s', (_, more, valid) => expect(isIncidentReport(report(more))).toBe(valid))
+// The native half's tests read the same samples: it must accept what the interface builds.
+test.each(samples.cases)('a report with $name', ({ change, valid }) =>
+  expect(isIncidentReport({ ...samples.base, ...change })).toBe(valid),
+)
+test('a comment is measured in characters', () => {
+  expect(isIncidentReport(report({ comment: '😀'.repeat(1000) }))).toBe(true)
+  expect(isIncidentReport(report({ comment: 'я'.repeat(1001) }))).toBe(false)
+})
 
 test('a report over the limit loses its oldest events first and never the comment', () => {
   const events = Array.from({ length: 12 }, (_, index) =>

@@ -1,38 +1,6 @@
-// Screens of every build of the interface: the account server knows reports by these names.
-// prettier-ignore
-const screens = [
-  'activate', 'app.not-found', 'billing', 'billing.fail', 'billing.payments', 'billing.success', 'card.view',
-  'content', 'content.catalog', 'content.catalog.card', 'content.catalog.collection',
-  'content.catalog.collection.cards', 'content.catalog.collection.introduction', 'content.catalog.detail',
-  'content.catalog.note-template', 'content.catalog.preview-learning', 'content.catalog.preview-review',
-  'content.catalog.preview-test', 'content.review', 'content.review.detail', 'content.system-decks',
-  'content.system-decks.detail', 'deck', 'deck.card', 'deck.print', 'deck.study', 'desktop.sync-card',
-  'device-captcha', 'email-change.confirm', 'help', 'library', 'library.cards', 'library.program',
-  'library.program.access-suspended', 'library.program.cards', 'library.program.decks', 'library.program.results',
-  'library.program.route', 'library.programs', 'library.submissions', 'login', 'marketplace.catalog',
-  'marketplace.category', 'marketplace.deck', 'marketplace.deck.preview-learning', 'marketplace.deck.preview-review',
-  'marketplace.deck.preview-test', 'marketplace.home', 'marketplace.program', 'profile.settings', 'program.review',
-  'program.review.queue', 'program.study', 'registration', 'reset-password', 'restore', 'review', 'review.session',
-  'settings', 'settings.ai.budget', 'settings.ai.connections', 'settings.ai.journal', 'settings.ai.operations',
-  'statistics', 'statistics.cards', 'test.session', 'verify-email',
-]
-const operations = ['app_start', 'profile_open', 'library_load', 'card_save', 'archive_import', 'sync', 'app_update']
-const phases = ['navigate', 'prepare', 'read_local', 'request', 'apply', 'finalize']
-const results = ['started', 'ok', 'failed', 'cancelled']
-const codes = [
-  'asset_load_failed',
-  'timeout',
-  'network_error',
-  'http_error',
-  'storage_unavailable',
-  'no_space',
-  'permission_denied',
-  'version_incompatible',
-  'profile_open_failed',
-  'webview_terminated',
-  'native_panic',
-  'unexpected_error',
-]
+// The account server knows reports by these words; the native half checks them against the same file.
+import { codes, operations, phases, results, screens } from '../../config/incident/catalog.json'
+
 const kinds = ['manual', 'application_error', 'bootstrap_error', 'profile_open', 'webview_terminated', 'native_panic']
 
 export type IncidentOperation =

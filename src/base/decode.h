@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <expected>
 #include <functional>
@@ -60,6 +61,17 @@ Result<void> read(const Json& value, std::vector<T>& out) {
     if (!value.is_array()) return wrong_type(value, "a sequence");
     out.clear();
     for (const Json& item : *value.items()) TRY(read(item, out.emplace_back()));
+    return {};
+}
+
+template <typename T, std::size_t size>
+Result<void> read(const Json& value, std::array<T, size>& out) {
+    if (!value.is_array()) return wrong_type(value, "an array of length " + std::to_string(size));
+    if (value.items()->size() != size) {
+        return std::unexpected("invalid length " + std::to_string(value.items()->size()) +
+                               ", expected an array of length " + std::to_string(size));
+    }
+    for (std::size_t i = 0; i < size; ++i) TRY(read((*value.items())[i], out[i]));
     return {};
 }
 

@@ -228,6 +228,42 @@ void Json::set_unsigned(std::uint64_t value) {
     }
 }
 
+static void indent(std::string& out, const Json& value, std::size_t depth) {
+    const auto line = [&](std::size_t level) { out += "\n" + std::string(level * 2, ' '); };
+    const char* separator = "";
+    const auto next = [&] {
+        out += std::exchange(separator, ",");
+        line(depth + 1);
+    };
+    if (value.is_object() && !value.members()->empty()) {
+        out += '{';
+        for (const auto& [key, member] : *value.members()) {
+            next();
+            append_json_string(out, key);
+            out += ": ";
+            indent(out, member, depth + 1);
+        }
+        line(depth);
+        out += '}';
+    } else if (value.is_array() && !value.items()->empty()) {
+        out += '[';
+        for (const Json& item : *value.items()) {
+            next();
+            indent(out, item, depth + 1);
+        }
+        line(depth);
+        out += ']';
+    } else {
+        out += value.dump();
+    }
+}
+
+std::string indented(const Json& value) {
+    std::string out;
+    indent(out, value, 0);
+    return out;
+}
+
 bool same_value(const Json& left, const Json& right) {
     if (left.is_number() && right.is_number()) {
         if (left.is_integer() && right.is_integer()) return left == right;

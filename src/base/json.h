@@ -125,6 +125,9 @@ inline Json::Json(std::initializer_list<Member> members) {
     value_ = std::move(object);
 }
 
+// The text for people to read: one member on each line, two spaces for each level.
+std::string indented(const Json& value);
+
 // Equality that takes 3 and 3.0 for the same number, at any depth.
 bool same_value(const Json& left, const Json& right);
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <functional>
 #include <optional>
 #include <string>
@@ -25,19 +26,29 @@ public:
     // An optional argument may be absent or null.
     template <typename T>
     std::expected<T, Json> read(std::string_view name) const {
-        T value{};
         const Json* given = values_.find(name);
-        if (!given) {
-            if constexpr (requires { value.reset(); }) return value;
-            return std::unexpected(error(name, "command " + command_ + " missing required key " + std::string(name)));
+        if constexpr (std::default_initializable<T>) {
+            T value{};
+            if constexpr (requires { value.reset(); }) {
+                if (!given) return value;
+            }
+            if (!given) return std::unexpected(missing(name));
+            if (const auto read = decode::read(*given, value); !read) return std::unexpected(error(name, read.error()));
+            return value;
+        } else {
+            if (!given) return std::unexpected(missing(name));
+            auto value = T::decode(*given);
+            if (!value) return std::unexpected(error(name, value.error()));
+            return std::move(*value);
         }
-        if (const auto read = decode::read(*given, value); !read) return std::unexpected(error(name, read.error()));
-        return value;
     }
 
 private:
     Json error(std::string_view name, const std::string& text) const {
         return "invalid args `" + std::string(name) + "` for command `" + command_ + "`: " + text;
+    }
+    Json missing(std::string_view name) const {
+        return error(name, "command " + command_ + " missing required key " + std::string(name));
     }
     std::string command_;
     const Json& values_;

@@ -119,19 +119,8 @@ void print(GtkWindow* parent, WebKitWebView* view, const PrintSetup& setup, Done
     }
 }
 
-IncidentChoice present_incident(const IncidentNotice& notice) {
-    if (!gtk_init_check(nullptr, nullptr)) return IncidentChoice::Close;
-    GtkWidget* dialog = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_WARNING, GTK_BUTTONS_NONE, "%s",
-                                               notice.message.c_str());
-    gtk_window_set_title(GTK_WINDOW(dialog), "Сорвела");
-    if (notice.restore) gtk_dialog_add_button(GTK_DIALOG(dialog), "Восстановить копию", GTK_RESPONSE_APPLY);
-    if (notice.go_on) gtk_dialog_add_button(GTK_DIALOG(dialog), "Продолжить запуск", GTK_RESPONSE_ACCEPT);
-    gtk_dialog_add_button(GTK_DIALOG(dialog), "Закрыть", GTK_RESPONSE_CLOSE);
-    gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_CLOSE);
-    const int response = gtk_dialog_run(GTK_DIALOG(dialog));
-    gtk_widget_destroy(dialog);
-    if (response == GTK_RESPONSE_APPLY) return IncidentChoice::Restore;
-    return response == GTK_RESPONSE_ACCEPT ? IncidentChoice::Continue : IncidentChoice::Close;
+incident::Choice present_incident(const std::filesystem::path& data_directory, const IncidentNotice& notice) {
+    return incident::present(data_directory, notice.report, notice.message, notice.offers);
 }
 
 }  // namespace

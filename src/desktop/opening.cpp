@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "incident/operation.h"
+#include "incident/storage.h"
 #include "recovery/recovery.h"
 
 namespace desktop {
@@ -36,23 +37,36 @@ std::string profile_failure(const OpeningError& error) {
     }
 }
 
-void tell(Desktop& desktop, const std::string& message, const std::string& code = "") {
-    desktop.surroundings.present_incident({.kind = "profile_open", .code = code, .message = message});
+incident::Input new_report() { return incident::Input(incident::Kind::ProfileOpen); }
+
+void tell(Desktop& desktop, const std::string& message) {
+    desktop.surroundings.present_incident(desktop.data_directory, {new_report(), message, {}});
 }
 
 enum class GoOn { Offered, NotOffered };
 
 // False ends the start.
-bool offer_recovery(Desktop& desktop, const std::string& code, const std::string& message, GoOn go_on) {
-    const auto choice = desktop.surroundings.present_incident({.kind = "profile_open",
-                                                               .code = code,
-                                                               .message = message,
-                                                               .restore = recovery::has_checkpoint(desktop.data_directory),
-                                                               .go_on = go_on == GoOn::Offered});
-    if (choice != IncidentChoice::Restore) return choice == IncidentChoice::Continue;
+bool offer_recovery(Desktop& desktop, const incident::Input& report, const std::string& message, GoOn go_on) {
+    const incident::Offers offers{.restore = recovery::has_checkpoint(desktop.data_directory),
+                                  .go_on = go_on == GoOn::Offered};
+    const auto choice = desktop.surroundings.present_incident(desktop.data_directory, {report, message, offers});
+    if (choice != incident::Choice::Restore) return choice == incident::Choice::Continue;
     if (recovery::restore(desktop.data_directory)) return true;
     tell(desktop, "Не удалось восстановить копию. Исходный профиль сохранён.");
     return false;
+}
+
+// Tells what happened before this start, while the profile is still closed and can be restored.
+bool offer_after_trouble(Desktop& desktop, bool recovery_asked) {
+    incident::prune_draft(desktop.data_directory);
+    const auto crash = incident::take_crash(desktop.data_directory);
+    if (recovery_asked || recovery::awaiting_start(desktop.data_directory)) {
+        return offer_recovery(desktop, crash ? *crash : new_report(),
+                              "Доступно восстановление локального профиля. При восстановлении текущие данные сохранятся "
+                              "отдельно.",
+                              GoOn::Offered);
+    }
+    return !crash || offer_recovery(desktop, *crash, "Предыдущий запуск Сорвелы завершился ошибкой.", GoOn::Offered);
 }
 
 }  // namespace
@@ -62,21 +76,17 @@ std::optional<int> open_profile(Desktop& desktop, bool recovery_asked) {
         tell(desktop, "Не удалось завершить восстановление локального профиля.");
         return 1;
     }
-    if ((recovery_asked || recovery::awaiting_start(desktop.data_directory)) &&
-        !offer_recovery(desktop, "",
-                        "Доступно восстановление локального профиля. При восстановлении текущие данные сохранятся "
-                        "отдельно.",
-                        GoOn::Offered))
-        return 0;
+    if (!offer_after_trouble(desktop, recovery_asked)) return 0;
 
     const auto opened = try_open(desktop);
     if (opened) return std::nullopt;
     desktop.diagnostics.record("profile_open", Json::object(), Json{{"code", "profile_open"}});
-    if (!offer_recovery(desktop, profile_failure(opened.error()), "Не удалось открыть локальный профиль.",
-                        GoOn::NotOffered))
+    if (!offer_recovery(desktop, new_report().with_code(profile_failure(opened.error())),
+                        "Не удалось открыть локальный профиль.", GoOn::NotOffered)) {
         return 1;
-    if (const auto again = try_open(desktop); !again) {
-        tell(desktop, "Не удалось открыть восстановленный профиль.", profile_failure(again.error()));
+    }
+    if (!try_open(desktop)) {
+        tell(desktop, "Не удалось открыть восстановленный профиль.");
         return 1;
     }
     return std::nullopt;

@@ -8,12 +8,14 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "base/fault.h"
 #include "commands/commands.h"
 #include "config/context.h"
 #include "desktop/desktop.h"
 #include "desktop/opening.h"
 #include "incident/operation.h"
 #include "incident/origin.h"
+#include "incident/storage.h"
 #include "instance/instance.h"
 
 namespace desktop {
@@ -62,6 +64,15 @@ void set_default_icon(const config::Assets& assets) {
     g_object_unref(loader);
 }
 
+// A fault ends a command or the process; either way the next start tells of it.
+void remember_crashes(Desktop& desktop) {
+    static FaultHook earlier;
+    earlier = set_fault_hook([&desktop](std::string_view what) {
+        incident::mark_crash(desktop.data_directory, desktop.known_schema());
+        if (earlier) earlier(what);
+    });
+}
+
 std::expected<int, std::string> start(std::span<const std::string_view> arguments, Surroundings surroundings) {
     TRY_LET(const auto launch, instance::Launch::parse(arguments));
     TRY_LET(const auto data_directory, prepare_data_directory());
@@ -80,6 +91,7 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
     set_default_icon(desktop.surroundings.assets);
     incident::OPERATION = incident::Operation{"app_start", "prepare"};
     incident::origin(std::nullopt);
+    remember_crashes(desktop);
     if (const auto ended = open_profile(desktop, launch.kind == instance::Launch::Recovery)) return *ended;
     desktop.diagnostics.record("desktop_start", Json{{"version", config::version}}, Json{{"status", "ok"}});
 

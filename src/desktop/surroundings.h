@@ -6,6 +6,7 @@
 #include <string>
 
 #include "config/assets.h"
+#include "incident/dialog.h"
 #include "window_shell/shell.h"
 
 namespace desktop {
@@ -30,13 +31,10 @@ enum class Printed { Done, Cancelled, Failed, NoDialog };
 
 // Something went wrong while no page can tell of it.
 struct IncidentNotice {
-    std::string kind;  // of the report: "profile_open", "webview_terminated"
-    std::string code;  // empty: none
+    incident::Input report;
     std::string message;
-    bool restore = false;  // offers to put the latest copy of the profile back
-    bool go_on = false;    // offers to continue
+    incident::Offers offers;
 };
-enum class IncidentChoice { Continue, Restore, Close };
 
 // What the application takes from its surroundings. Tests replace parts of it: a chooser or a print dialog has nobody
 // to answer it there. Everything is called on the main thread, and `done` comes back on it.
@@ -51,7 +49,7 @@ struct Surroundings {
     std::function<void(GtkWindow*, WebKitWebView*, const PrintSetup&, std::function<void(Printed)> done)> print{};
     std::function<bool(const std::string& address)> browse{};
     // Waits for the answer. Main thread, with or without windows.
-    std::function<IncidentChoice(const IncidentNotice&)> present_incident{};
+    std::function<incident::Choice(const std::filesystem::path& data_directory, const IncidentNotice&)> present_incident{};
 
     // With the system's own dialogs and browser wherever a part is not given.
     Surroundings completed() &&;

@@ -75,11 +75,10 @@ void Desktop::page_terminated(WebKitWebProcessTerminationReason reason) {
     if (closing || handling_termination_.exchange(true)) return;
     diagnostics.record("webview_terminated", Json::object(), Json{{"reason", termination_name(reason)}});
     Shell::post([this] {
-        const auto choice = surroundings.present_incident({.kind = "webview_terminated",
-                                                           .code = "",
-                                                           .message = "Окно Сорвелы завершилось с ошибкой.",
-                                                           .go_on = true});
-        if (choice != desktop::IncidentChoice::Continue) return leave();
+        const auto report = incident::Input(incident::Kind::WebviewTerminated).with_schema_version(known_schema());
+        const auto choice = surroundings.present_incident(
+            data_directory, {report, "Окно Сорвелы завершилось с ошибкой.", {.go_on = true}});
+        if (choice != incident::Choice::Continue) return leave();
         handling_termination_ = false;
         interface_started = false;
         if (Window* main = shell->find("main")) main->reload();

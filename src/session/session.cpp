@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "diagnostics/report.h"
 #include "library/identifier.h"
 #include "library/installation_history.h"
 #include "session/lease.h"
@@ -96,6 +97,16 @@ Result<void> LocalSession::check(const LibraryContext& context) const {
         return std::unexpected(forbidden);
     }
     return {};
+}
+
+Result<void> LocalSession::check_diagnostic_profile(const AccountKey&) const {
+    return std::unexpected(forbidden);  // no account can be ready before this version can sign in
+}
+
+Result<Json> LocalSession::diagnostic_info(const AccountKey& key) {
+    TRY(check_diagnostic_profile(key));
+    TRY_LET(Json storage, diagnostics::storage_info(store_.connection(), key[0], key[1]));
+    return storage;
 }
 
 Result<Json> LocalSession::profile_library(const LibraryContext& context, library::Command command) {

@@ -62,6 +62,10 @@ public:
     // Forbidden unless this is the library that is open. For printing, diagnostics and archives.
     [[nodiscard]] Result<void> check(const LibraryContext& context) const;
 
+    // The figures of an account's storage for a diagnostics report; Forbidden unless that account is ready.
+    [[nodiscard]] Result<void> check_diagnostic_profile(const AccountKey& key) const;
+    [[nodiscard]] Result<Json> diagnostic_info(const AccountKey& key);
+
     // Deck archives (session/archive.cpp). The import answers what was made, or the deck that was there already.
     [[nodiscard]] Result<Json> import_archive(const LibraryContext& context, const std::filesystem::path& path);
     // Before the user is asked for a destination, and again before the file takes its place there.

@@ -3,7 +3,9 @@
 #include <cstdlib>
 #include <fstream>
 
+#include "base/fault.h"
 #include "desktop/run.h"
+#include "session/transport.h"
 
 namespace {
 
@@ -15,7 +17,15 @@ WebKitWebView* new_controlled_view(WebKitWebContext* context, WebKitUserContentM
                                         "settings", settings, "is-controlled-by-automation", true, nullptr));
 }
 
+// Breaks an invariant where SORVELA_FAULT says.
+void fail_if(std::string_view place) {
+    const char* wanted = std::getenv("SORVELA_FAULT");
+    if (wanted && wanted == place) fault("a test asked for it");
+}
+
 void allow_automation(window_shell::Shell& shell) {
+    fail_if("start");
+    window_shell::Shell::post([] { fail_if("main"); });
     webkit_web_context_set_automation_allowed(shell.context(), true);
     const auto started = +[](WebKitWebContext*, WebKitAutomationSession* session, gpointer shell) {
         const auto view = +[](WebKitAutomationSession*, gpointer shell) {
@@ -83,12 +93,16 @@ void answer_from(const Answers& answers, desktop::Surroundings& surroundings) {
                         done(answer == "ok" ? desktop::Printed::Done : desktop::Printed::Failed);
                     });
     };
-    surroundings.present_incident = [answers](const desktop::IncidentNotice& notice) {
-        const auto answer = answers.ask_now(Json{{"incident", notice.message}, {"code", notice.code}, {"restore", notice.restore}});
-        if (answer == "restore") return desktop::IncidentChoice::Restore;
-        return answer == "continue" ? desktop::IncidentChoice::Continue : desktop::IncidentChoice::Close;
+    surroundings.present_incident = [answers](const std::filesystem::path&, const desktop::IncidentNotice& notice) {
+        const auto answer = answers.ask_now(Json{{"incident", notice.message},
+                                                 {"code", notice.report.json()["context"]["code"]},
+                                                 {"restore", notice.offers.restore},
+                                                 {"report", notice.report.json()}});
+        if (answer == "restore") return incident::Choice::Restore;
+        return answer == "continue" ? incident::Choice::Continue : incident::Choice::Close;
     };
     surroundings.browse = [answers](const std::string& address) {
+        fail_if("command");
         answers.note(Json{{"browse", address}});
         return true;
     };
@@ -104,5 +118,10 @@ int main(int argc, char** argv) {
         .new_view = new_controlled_view,
     };
     if (const char* folder = std::getenv("SORVELA_ANSWERS")) answer_from(Answers(folder), surroundings);
+    // The address and the authority's certificate of a server of the tests.
+    if (const char* origin = std::getenv("SORVELA_SERVER")) {
+        const char* certificates = std::getenv("SORVELA_SERVER_CERTIFICATES");
+        session::transport::use_server({origin, certificates ? certificates : ""});
+    }
     return desktop::run(argc, argv, std::move(surroundings));
 }

@@ -1,0 +1,119 @@
+#include "incident/storage.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include "files/staged_file.h"
+#include "library/identifier.h"
+
+namespace incident {
+namespace {
+
+namespace fs = std::filesystem;
+using std::chrono::seconds;
+
+constexpr seconds lifetime = std::chrono::days(7);
+constexpr const char* crash_marker = "confirmed-crash-v2.json";
+constexpr const char* legacy_crash_marker = "confirmed-crash-v1.json";
+constexpr const char* drafts_folder = "incident-recovery-drafts-v2";
+constexpr const char* legacy_draft = "incident-draft-v1.json";
+
+enum class Format { Current, Legacy };
+
+// Brings a report of an older release into the form of version 1.
+bool convert_legacy(Json& value) {
+    if (!value.is_object()) return false;
+    value.erase("comment");
+    for (const char* key : {"context", "frames"}) {
+        if (value[key].is_null()) value.erase(key);
+    }
+    if (!value.contains("version")) value.set("version", 1);
+    if (!value.contains("platform")) value.set("platform", "linux");
+    return value["version"] == Json(1);
+}
+
+std::optional<Input> load(const fs::path& path, Format format) {
+    std::error_code error;
+    const auto modified = fs::last_write_time(path, error);
+    if (error) return std::nullopt;
+    const auto age = fs::file_time_type::clock::now() - modified;
+    if (age < age.zero()) return std::nullopt;
+    if (std::chrono::floor<seconds>(age) >= lifetime) {
+        fs::remove(path, error);
+        return std::nullopt;
+    }
+    std::string text(largest_report + 1, '\0');
+    std::ifstream file(path, std::ios::binary);
+    file.read(text.data(), static_cast<std::streamsize>(text.size()));
+    text.resize(static_cast<std::size_t>(std::max<std::streamsize>(file.gcount(), 0)));
+    if (text.size() > largest_report) return std::nullopt;
+    auto value = Json::parse(text);
+    if (!value || (format == Format::Legacy && !convert_legacy(*value))) return std::nullopt;
+    auto report = Input::try_from(std::move(*value));
+    return report ? std::optional(std::move(*report)) : std::nullopt;
+}
+
+}  // namespace
+
+bool Draft::legacy() const { return path.filename() == legacy_draft; }
+
+fs::path draft_path(const fs::path& data, const Input& report) { return data / drafts_folder / (report.id() + ".json"); }
+
+std::expected<void, std::string> write_json_with_timestamp(const fs::path& path, const Input& report,
+                                                           std::optional<fs::file_time_type> modified) {
+    const auto told = [](const library::LibraryError& error) {
+        return std::unexpected(std::string(error.presentation().message));
+    };
+    const std::string text = report.json().dump();
+    if (text.size() > largest_report) return std::unexpected("Invalid incident size");
+    if (!path.has_parent_path()) return std::unexpected("Missing parent");
+    auto staged = files::StagedFile::create(path.parent_path());
+    if (!staged) return told(staged.error());
+    if (const auto written = staged->write(text); !written) return told(written.error());
+    if (modified) {
+        std::error_code error;
+        fs::last_write_time(staged->path(), *modified, error);
+        if (error) return std::unexpected(error.message());
+    }
+    if (const auto committed = staged->commit(path); !committed) return told(committed.error());
+    return {};
+}
+
+void mark_crash(const fs::path& data, std::optional<std::uint64_t> schema_version) {
+    (void)write_json_with_timestamp(data / crash_marker, Input(Kind::NativePanic).with_schema_version(schema_version));
+}
+
+std::optional<Input> take_crash(const fs::path& data) {
+    auto report = load(data / crash_marker, Format::Current);
+    if (!report) report = load(data / legacy_crash_marker, Format::Legacy);
+    std::error_code ignored;
+    fs::remove(data / crash_marker, ignored);
+    fs::remove(data / legacy_crash_marker, ignored);
+    return report;
+}
+
+std::vector<Draft> recovery_drafts(const fs::path& data) {
+    std::vector<Draft> drafts;
+    std::error_code error;
+    for (fs::directory_iterator entries(data / drafts_folder, error); !error && entries != fs::directory_iterator();
+         entries.increment(error)) {
+        const fs::path path = entries->path();
+        const std::string name = path.stem();
+        std::error_code ignored;
+        if (entries->is_symlink(ignored) || path.extension() != ".json" || name.size() != 36 ||
+            !library::valid_operation_id(name)) {
+            continue;
+        }
+        auto report = load(path, Format::Current);
+        if (report && report->id() == name) drafts.push_back({path, std::move(*report)});
+    }
+    std::ranges::stable_sort(drafts, std::greater(),
+                             [](const Draft& draft) { return draft.report.json()["occurredAt"].text(); });
+    const fs::path legacy = data / legacy_draft;
+    if (auto report = load(legacy, Format::Legacy)) drafts.push_back({legacy, std::move(*report)});
+    return drafts;
+}
+
+void prune_draft(const fs::path& data) { recovery_drafts(data); }
+
+}  // namespace incident

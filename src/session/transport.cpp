@@ -1,0 +1,152 @@
+#include "session/transport.h"
+
+#include <curl/curl.h>
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+
+#include "config/context.h"
+#include "library/identifier.h"
+
+namespace session::transport {
+namespace {
+
+Server& current_server() {
+    static Server server{config::api_origin, {}};
+    return server;
+}
+
+struct Limits {
+    std::size_t body;
+    long seconds;
+};
+Limits limits(std::string_view scope, std::string_view path) {
+    if (scope == "/sync") return {33'554'432, 120};
+    if (scope == "/device-sessions" && path.starts_with("/ai/")) return {8'388'608, 120};
+    return {262'144, 30};
+}
+
+struct Answer {
+    std::size_t limit = 0;
+    std::string body;
+    std::optional<std::string> request_id;
+};
+
+std::size_t take_body(char* bytes, std::size_t, std::size_t length, void* data) {
+    auto& answer = *static_cast<Answer*>(data);
+    if (answer.body.size() + length > answer.limit) return 0;  // ends the transfer
+    answer.body.append(bytes, length);
+    return length;
+}
+
+// Shown to the learner and written into reports, so nothing but an identifier passes.
+bool valid_request_id(std::string_view id) {
+    const bool plain = (id.size() == 24 || id.size() == 32) &&
+                       std::ranges::all_of(id, [](unsigned char c) { return std::isxdigit(c) != 0; });
+    return plain || (id.size() == 36 && library::valid_operation_id(id));
+}
+
+std::size_t take_header(char* bytes, std::size_t, std::size_t length, void* data) {
+    constexpr std::string_view name = "x-request-id:";
+    std::string_view line(bytes, length);
+    const bool matches = line.size() > name.size() &&
+                         std::ranges::equal(line.substr(0, name.size()), name, [](unsigned char a, char b) {
+                             return std::tolower(a) == b;
+                         });
+    if (matches) {
+        line.remove_prefix(name.size());
+        const auto first = line.find_first_not_of(" \t");
+        const auto last = line.find_last_not_of(" \t\r\n");
+        if (first != line.npos && valid_request_id(line.substr(first, last - first + 1))) {
+            static_cast<Answer*>(data)->request_id = line.substr(first, last - first + 1);
+        }
+    }
+    return length;
+}
+
+Result<Json> read_answer(long status, Answer answer) {
+    if (status == 204) return Json();
+    if (status >= 200 && status < 300) {
+        auto value = Json::parse(answer.body);
+        if (!value) return std::unexpected(SessionError::Unavailable{});
+        return std::move(*value);
+    }
+    if (status < 400) return std::unexpected(SessionError::Unavailable{});
+    RemoteError error;
+    if (status < 500) {
+        if (const auto value = Json::parse(answer.body)) {
+            if (auto read = RemoteError::decode(*value)) error = std::move(*read);
+        }
+    }
+    error.request_id = std::move(answer.request_id);
+    return std::unexpected(SessionError::Remote{static_cast<std::uint16_t>(status), std::move(error)});
+}
+
+}  // namespace
+
+Server server() { return current_server(); }
+void use_server(Server server) { current_server() = std::move(server); }
+
+Result<Transport> Transport::create(Server server) {
+    static std::once_flag prepared;
+    std::call_once(prepared, [] { curl_global_init(CURL_GLOBAL_DEFAULT); });
+    constexpr std::string_view scheme = "https://";
+    const std::string_view host = std::string_view(server.origin).substr(std::min(scheme.size(), server.origin.size()));
+    if (!server.origin.starts_with(scheme) || host.empty() || host.find_first_of("/?#@") != host.npos) {
+        return std::unexpected(SessionError::Unavailable{});
+    }
+    return Transport(std::move(server));
+}
+
+Result<Json> Transport::send_at(const std::string& method, std::string_view scope, std::string_view path,
+                                const std::optional<Credentials>& credentials, const std::optional<Json>& body) const {
+    const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> request(curl_easy_init(), curl_easy_cleanup);
+    if (!request) return std::unexpected(SessionError::Unavailable{});
+
+    curl_slist* list = nullptr;
+    const auto add = [&](const std::string& header) { list = curl_slist_append(list, header.c_str()); };
+    add("accept: application/json");
+    add("accept-language: ru");
+    if (body) add("content-type: application/json");
+    if (credentials) {
+        add("authorization: Bearer " + credentials->access_token);
+        add("x-device-key: " + credentials->device_key);
+    }
+    const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers(list, curl_slist_free_all);
+
+    const std::string address = server_.origin + "/api/v1" + std::string(scope) + std::string(path);
+    const std::string text = body ? body->dump() : "";
+    const Limits limit = limits(scope, path);
+    Answer answer{limit.body, {}, {}};
+    CURL* handle = request.get();
+    curl_easy_setopt(handle, CURLOPT_URL, address.c_str());
+    curl_easy_setopt(handle, CURLOPT_PROTOCOLS_STR, "https");
+    curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, method.c_str());
+    curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers.get());
+    if (body) {
+        curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(text.size()));
+        curl_easy_setopt(handle, CURLOPT_POSTFIELDS, text.c_str());
+    }
+    if (!server_.certificates.empty()) curl_easy_setopt(handle, CURLOPT_CAINFO, server_.certificates.c_str());
+    curl_easy_setopt(handle, CURLOPT_FOLLOWLOCATION, 0L);
+    curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, 10L);
+    curl_easy_setopt(handle, CURLOPT_TIMEOUT, limit.seconds);
+    curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, take_body);
+    curl_easy_setopt(handle, CURLOPT_WRITEDATA, &answer);
+    curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, take_header);
+    curl_easy_setopt(handle, CURLOPT_HEADERDATA, &answer);
+
+    switch (curl_easy_perform(handle)) {
+    case CURLE_OK: break;
+    case CURLE_OPERATION_TIMEDOUT: return std::unexpected(SessionError::Timeout{});
+    case CURLE_WRITE_ERROR: return std::unexpected(SessionError::Unavailable{});  // longer than any proper answer
+    default: return std::unexpected(SessionError::Network{});
+    }
+    long status = 0;
+    curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
+    return read_answer(status, std::move(answer));
+}
+
+}  // namespace session::transport

@@ -1,0 +1,105 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { startServer } from '../server/server.mjs'
+import { App } from './driver'
+
+let app: App | undefined
+afterEach(async () => {
+  await app?.close()
+  app = undefined
+})
+
+const crashed = 'Предыдущий запуск Сорвелы завершился ошибкой.'
+const openPage = () => app!.invoke('open_account_page', { page: 'program', slug: 'spanish-a1' })
+const lastAsked = async (count: number) => (await app!.asked(count)).at(-1)!
+const marker = () => join(app!.profile, 'confirmed-crash-v2.json')
+async function addDeck(title: string, id: string) {
+  const status = await app!.invoke<Record<string, unknown>>('session_status')
+  const identity = { installation_id: status.installation_id, context_id: status.context_id }
+  const change = { kind: 'deck', action: 'create', deckKind: 'deck', id, lineId: id, title, cardIds: [] }
+  const command = { type: 'mutate', operation: crypto.randomUUID(), change }
+  await app!.invoke('local_library', { identity, command })
+}
+const decks = () => app!.sql('SELECT title FROM local_decks WHERE installer_digest IS NULL ORDER BY title')
+
+test('a fault ends its command only, and the next start tells of it once', async () => {
+  app = await App.start({ env: { SORVELA_FAULT: 'command' } })
+  await expect(openPage()).rejects.toMatchObject({ code: 'unavailable' })
+  expect(await app.invoke('session_status')).toBeTruthy()
+
+  app.answer('continue')
+  await app.restart()
+  const notice = await lastAsked(1)
+  expect(notice).toMatchObject({ incident: crashed, restore: false })
+  expect(notice.report).toMatchObject({ kind: 'native_panic', schemaVersion: 23 })
+  expect(JSON.stringify(notice.report)).not.toContain('a test asked for it')
+  await app.restart()
+  expect(await app.asked(1)).toHaveLength(1)
+})
+
+test('a fault that ends the start leaves its mark', async () => {
+  app = await App.start()
+  await app.kill()
+  const { status } = await app.second([], { SORVELA_FAULT: 'start' })
+  expect(status).not.toBe(0)
+  app.answer('continue')
+  await app.restart()
+  const { incident, report } = await lastAsked(1)
+  expect(incident).toBe(crashed)
+  expect(report).toMatchObject({ context: { operation: 'app_start', phase: 'prepare' } })
+})
+
+test('so does one on the main thread of the running application', async () => {
+  app = await App.start({ env: { SORVELA_FAULT: 'main' } })
+  await expect.poll(() => existsSync(marker()), { timeout: 15_000 }).toBe(true)
+  app.answer('continue')
+  await app.restart()
+  expect(await lastAsked(1)).toMatchObject({ incident: crashed })
+})
+
+test('an old profile is copied before its migration, and the copy can be put back', async () => {
+  app = await App.start()
+  await addDeck('Испанский', '01JGZ6W2K3M4N5P6Q7R8S9T0VA')
+  await app.kill()
+  app.sql('DROP TABLE local_archive_learning_maps; PRAGMA user_version=22')
+  await app.restart()
+  expect(app.sql('PRAGMA user_version')).toEqual(['23'])
+  // The interface came up, so nothing is offered at the next start.
+  const awaiting = join(app.profile, 'migration-recovery-v1', 'awaiting-start')
+  await expect.poll(() => existsSync(awaiting), { timeout: 15_000 }).toBe(false)
+  await addDeck('Французский', '01JGZ6W2K3M4N5P6Q7R8S9T0VB')
+  expect(decks()).toEqual(['Испанский', 'Французский'])
+
+  app.answer('restore')
+  await app.restart(['--recovery'])
+  expect(await lastAsked(1)).toMatchObject({ restore: true })
+  expect(decks()).toEqual(['Испанский'])
+})
+
+test('a report is sent without credentials and answers its number', async () => {
+  const number = '01JGZ6W2K3M4N5P6Q7R8S9T0VA'
+  const server = await startServer({ 'POST /incident-reports': () => ({ body: { number } }) })
+  try {
+    const env = { SORVELA_SERVER: server.origin, SORVELA_SERVER_CERTIFICATES: server.certificates }
+    app = await App.start({ env })
+    const { base } = JSON.parse(readFileSync('tests/incident/reports.json', 'utf8'))
+    expect(await app.invoke('send_incident', { input: base })).toBe(number)
+    expect(server.requests[0]).toMatchObject({ body: base })
+    expect(server.requests[0]!.headers).not.toHaveProperty('authorization')
+    await expect(app.invoke('send_incident', { input: { ...base, secret: 1 } })).rejects.toMatch(
+      /^invalid args `input` for command `send_incident`: Некорректные данные отчёта\.$/,
+    )
+
+    const file = join(app.data, 'report.json')
+    app.answer(file)
+    await app.invoke('save_incident', { input: base })
+    expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual(base)
+    app.answer(join(app.profile, 'report.json'))
+    await expect(app.invoke('save_incident', { input: base })).rejects.toBe(
+      'Выберите файл вне каталога данных приложения.',
+    )
+  } finally {
+    server.close()
+  }
+})
