@@ -26,7 +26,8 @@ export function useTextEditing(session: EditorSession) {
   const cell = shallowRef<TableCellAddress | null>(null)
   const formatting = shallowRef<dom.TextFormatting | null>(null)
   const elements = new Map<string, HTMLElement>()
-  let range: Range | null = null
+  // A kept Range would be updated by the page at every letter; its ends alone cost nothing.
+  let range: StaticRange | null = null
   let pending: PendingText | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   let reading: ReturnType<typeof setTimeout> | undefined
@@ -79,17 +80,21 @@ export function useTextEditing(session: EditorSession) {
     onSelectionChange()
   }
 
-  function onSelectionChange() {
+  /** Takes note of the caret; the selection is lost with the focus. */
+  function noteCaret() {
     const current = root.value && dom.rangeIn(root.value)
-    if (!current) return
-    range = current.cloneRange()
-    clearTimeout(reading)
-    reading = setTimeout(readFormatting, 60)
+    if (current) range = new StaticRange(current)
   }
 
-  /** Asking the page for the format of the caret costs more than a keystroke may, so a run of typing asks once. */
+  /** Asking the page for the caret and its format costs more than a keystroke may, so a run of typing asks rarely. */
+  function onSelectionChange() {
+    reading ??= setTimeout(readFormatting, 80)
+  }
+
   function readFormatting() {
     clearTimeout(reading)
+    reading = undefined
+    noteCaret()
     const next = root.value && dom.readFormatting(root.value)
     const same = next && formatting.value && sameFormatting(next, formatting.value)
     if (next && !same) formatting.value = next
@@ -101,14 +106,27 @@ export function useTextEditing(session: EditorSession) {
     clearTimeout(reading)
   })
 
+  function liveRange(): Range | null {
+    if (!range || !root.value?.contains(range.startContainer) || !root.value.contains(range.endContainer)) return null
+    const live = document.createRange()
+    try {
+      live.setStart(range.startContainer, range.startOffset)
+      live.setEnd(range.endContainer, range.endOffset)
+      return live
+    } catch {
+      return null // the text was changed under it
+    }
+  }
+
   /** Toolbars and menus take the focus away; a command works where the caret was. */
   function withSelection(change: (root: HTMLElement) => void) {
     const element = root.value
     if (!element?.isConnected) return
-    if (document.activeElement !== element) element.focus({ preventScroll: true })
-    if (range && element.contains(range.commonAncestorContainer)) dom.selectRange(range)
+    if (document.activeElement === element) noteCaret()
+    else element.focus({ preventScroll: true })
+    const place = liveRange()
+    if (place) dom.selectRange(place)
     change(element)
-    onSelectionChange()
     readFormatting()
     capture()
   }
@@ -160,7 +178,11 @@ export function useTextEditing(session: EditorSession) {
       clearTimeout(timer)
     },
     withSelection,
-    currentRange: () => range?.cloneRange() ?? null,
+    noteCaret,
+    currentRange() {
+      if (document.activeElement === root.value) noteCaret()
+      return liveRange()
+    },
 
     async openText(nodeId: string, at: { x: number; y: number } | null) {
       await nextTick()
