@@ -1,5 +1,6 @@
 import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
 import type { CardSnapshot } from '@/desktop/localLibraryTypes'
+import { causeCode } from '@/library/failure'
 import { LearningRouteUpdated, routeUpdatedProblems } from './learningRouteUpdated'
 import {
   attemptView,
@@ -173,13 +174,23 @@ export function createStudyAdapter(options: StudyAdapterOptions) {
   async function show(run: StudyRun): Promise<StudyView<CardSnapshot>> {
     for (const { id } of run.items.flatMap((item) => item.attempts)) attemptRoutes.set(id, run.route.id)
     const item = currentItem(run)
-    const view = studyView(run, item ? await library.getViewCard(item.cardId) : null)
+    const view = studyView(run, item ? await existingCard(item.cardId) : null)
     // The neighbours are read while the learner reads this card: the next step then shows at once.
     for (const id of neighbourCards(run)) void library.getViewCard(id).catch(() => undefined)
     if (participationId && run.completedAt) {
       view.returnAction = { kind: 'return_to_program_route', program_participation_id: participationId }
     }
     return view
+  }
+
+  /** A card deleted since the run began leaves an empty step: the learner must be able to go past it. */
+  async function existingCard(id: string): Promise<CardSnapshot | null> {
+    try {
+      return await library.getViewCard(id)
+    } catch (failure) {
+      if (causeCode(failure) === 'local_missing') return null
+      throw failure
+    }
   }
 
   const read = (route: string) => send<StudyStateAnswer>({ type: 'study_state', route })

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
-import { App } from './driver'
-import { deckId, library, makeDeck } from './material'
+import { App, Key } from './driver'
+import { cardId, deckId, library, makeDeck, mutate } from './material'
 
 let app: App
 afterEach(() => app.close())
@@ -29,23 +29,33 @@ async function answerQuiz(right: boolean) {
 
 test('a deck is studied to its end over a restart, and its questions come up for review', async () => {
   app = await App.start()
-  await makeDeck(app, 2)
+  await makeDeck(app, 3)
   await app.restart()
   await openDeck()
   await app.click('text=Учить')
-  await shown('1 / 4')
+  await shown('1 / 6')
   await next()
-  await shown('2 / 4')
+  await shown('2 / 6')
+  await app.keys(Key.Right)
+  await shown('3 / 6')
+  // The learner stands on a card that is gone when the session is opened again.
+  await mutate(app, { kind: 'card', action: 'delete', id: cardId(2) })
+
+  await app.restart()
+  await openDeck()
+  await app.click('text=Учить')
+  await shown('Карточка удалена')
   await next()
   await answerQuiz(true)
 
-  await app.kill()
   await app.restart()
   await openDeck()
   await app.click('text=Учить')
   await shown('Верно')
   await app.click('text=Дальше')
   await answerQuiz(false)
+  await app.click('text=Дальше')
+  await answerQuiz(true)
   await app.click('text=Дальше')
   await shown('Изучение колоды завершено')
   await app.click('text=На страницу колоды')
@@ -77,9 +87,26 @@ test('a route test is answered to its result', async () => {
   await app.click('[aria-label="Выбрать маршрут тестирования"]')
   await app.click('text=Все тесты')
   await app.click('.launch-panel .sidebar-item')
+  // Skipped, looked at again and left: no question may become a dead end.
+  const at = (place: string) =>
+    app.until((wanted) => document.querySelector('.question-panel__header span')?.textContent === wanted, place)
+  await at('1 / 3')
+  await app.click('text=Пропустить')
+  await at('2 / 3')
+  await app.click('text=Пропустить')
+  await at('3 / 3')
+  await app.keys(Key.Left)
+  await at('2 / 3')
+  await app.keys(Key.Left)
+  await at('1 / 3')
+  await app.click('text=Пропустить')
+  await at('2 / 3')
+  await answerQuiz(false)
+  await app.keys(Key.Left)
+  await at('1 / 3')
   await answerQuiz(true)
   await app.click('text=Следующий вопрос')
-  await answerQuiz(false)
+  await at('2 / 3')
   await app.click('text=Следующий вопрос')
   await answerQuiz(true)
   await app.click('text=Завершить тест')

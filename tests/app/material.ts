@@ -14,6 +14,7 @@ export const mutate = (app: App, change: object) =>
   library(app, { type: 'mutate', operation: crypto.randomUUID(), change })
 
 export const deckId = id('D', 1)
+export const cardId = (number: number) => id('C', number)
 export const cardTitles = ['Париж', 'Рим', 'Мадрид', 'Вена', 'Прага', 'Осло', 'Афины', 'Хельсинки']
 const countries = ['Франция', 'Италия', 'Испания', 'Австрия', 'Чехия', 'Норвегия', 'Греция', 'Финляндия']
 
@@ -66,6 +67,6 @@ export async function makeDeck(app: App, cards = 3) {
         },
       ],
     }
-    await mutate(app, { kind: 'card', action: 'create', id: id('C', number), expectedLocalRevision: 0, bundle })
+    await mutate(app, { kind: 'card', action: 'create', id: cardId(number), expectedLocalRevision: 0, bundle })
   }
 }

@@ -9,7 +9,8 @@ export function useRoom(element: Ref<HTMLElement | undefined>) {
     const { clientWidth: width, clientHeight: height } = element.value
     if (width !== room.value?.width || height !== room.value.height) room.value = { width, height }
   }
-  const observer = new ResizeObserver(measure)
+  // In the next frame: what follows from the new size must not count as another resize of this one.
+  const observer = new ResizeObserver(() => requestAnimationFrame(measure))
   onMounted(() => {
     measure()
     if (element.value) observer.observe(element.value)

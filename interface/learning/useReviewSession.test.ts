@@ -1,0 +1,54 @@
+import { expect, test, vi } from 'vitest'
+import { HttpError } from '@/shared/errors'
+import type { PendingRating, QueueItem, ReviewAdapter } from './reviewAdapter'
+import { useReviewSession } from './useReviewSession'
+
+const question = (id: string) => ({ id, prompt: id, answer: '', reviewState: { version: 3 } }) as QueueItem
+const stored = { reviewState: { dueAt: '2026-03-01T10:00:00.000Z' } }
+
+async function session() {
+  const sent: PendingRating[] = []
+  const rate = vi.fn()
+  const onAnsweredElsewhere = vi.fn()
+  const queue = vi.fn(async () => ({ items: [question('a'), question('b')], sessionId: 's', completed: 0, pending: 0 }))
+  let ids = 0
+  const review = {
+    queue,
+    rate: (_query: unknown, rating: PendingRating) => {
+      sent.push(rating)
+      return rate()
+    },
+  } as unknown as ReviewAdapter
+  const opened = useReviewSession({ review, newId: () => `id${++ids}`, onAnsweredElsewhere })
+  await opened.load({})
+  opened.revealed.value = true
+  return { ...opened, sent, queue, answers: rate, onAnsweredElsewhere }
+}
+
+test('a failed rating is sent again under its own id only while it is the same answer', async () => {
+  const { rate, sent, answers, ratingError, current, revealed } = await session()
+  answers.mockRejectedValueOnce(new Error('Нет места')).mockRejectedValueOnce(new Error('Нет места'))
+  answers.mockResolvedValue(stored)
+  await rate('again')
+  expect(ratingError.value).toBe('Нет места')
+  await rate('again')
+  await rate('easy')
+  expect(sent.map(({ requestId, rating }) => [requestId, rating])).toEqual([
+    ['id1', 'again'],
+    ['id1', 'again'],
+    ['id2', 'easy'],
+  ])
+  expect([current.value?.id, revealed.value]).toEqual(['b', false])
+})
+
+test('two presses give one rating, and none is given for a question answered elsewhere', async () => {
+  const { rate, sent, queue, answers, onAnsweredElsewhere, completed } = await session()
+  answers.mockRejectedValueOnce(new HttpError('POST', '/review/events', 409, {}))
+  await Promise.all([rate('good'), rate('good')])
+  expect(sent).toHaveLength(1)
+  expect(onAnsweredElsewhere).toHaveBeenCalledOnce()
+  expect(queue).toHaveBeenCalledTimes(2)
+  await rate('good')
+  expect(sent).toHaveLength(1) // The answer is hidden again.
+  expect(completed.value).toBe(0)
+})
