@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { EditorGateway } from '@/desktop/localLibraryTypes'
 import type { CardBundle, CardNode } from '@/document/types'
 import { App, Key } from './driver'
 
 // The editor's own page (see CONTRIBUTING.md) over the real library of the application.
 interface EditorPage {
   openEditor(cardId?: string): void
-  library: { editor: { getCard(id: string): Promise<{ bundle: CardBundle }> } }
+  library: { editor: EditorGateway }
 }
 
 let app: App
@@ -58,6 +59,23 @@ function hand(kind: 'paste' | 'drop', target: string, data: Record<string, strin
     target,
     data,
     image,
+  )
+}
+
+/** Presses a block whatever lies in front of it. */
+function press(kind: string, times = 1, shiftKey = false) {
+  return app.eval(
+    (kind, times, shiftKey) => {
+      const block = document.querySelector(`.workspace-node${kind}`)!
+      const { left, top } = block.getBoundingClientRect()
+      const place = { clientX: left + 9, clientY: top + 9, isPrimary: true, pointerId: 1, bubbles: true, shiftKey }
+      for (let time = 0; time < times; time++) {
+        for (const type of ['pointerdown', 'pointerup']) block.dispatchEvent(new PointerEvent(type, place))
+      }
+    },
+    kind,
+    times,
+    shiftKey,
   )
 }
 
@@ -147,6 +165,70 @@ test('text typed while a save runs stays and keeps the card unsaved', async () =
   await app.keys(Key.Escape)
   await save()
   expect(JSON.stringify((await stored()).document)).toContain('раздва')
+})
+
+test('blocks are styled, grouped, layered, locked and turned with the page', async () => {
+  await press('.node-shape', 2)
+  await tool('Фон блока')
+  await app.click('.color-cell:nth-child(16)')
+  await tool('Порядок')
+  await app.click('text=На передний план')
+  await app.keys(Key.Escape)
+  await press('.node-shape')
+  await press('.node-code', 1, true)
+  await app.keys(Key.Control + 'g')
+  await tool('Повернуть карточку')
+  await save()
+  const { document: card } = await stored()
+  const block = card.nodes.find((node) => node.type === 'shape')!
+  const others = card.nodes.filter((node) => node !== block)
+  expect(block.style.fill).not.toBe('mist')
+  expect(block.z).toBeGreaterThan(Math.max(...others.map((node) => node.z)))
+  expect(others.filter((node) => node.groupId === block.groupId).map((node) => node.type)).toEqual(['code'])
+  expect([card.card.orientation, card.card.width]).toEqual(['portrait', 900])
+  expect(card.nodes.every((node) => node.x + node.w <= 45)).toBe(true)
+})
+
+test('a drawing keeps the strokes of the pen, and a link leads to another card', async () => {
+  await tool('Рисунок')
+  await app.find('.drawing-surface')
+  await app.eval(() => {
+    const surface = document.querySelector('.drawing-surface')!
+    const { left, top } = surface.getBoundingClientRect()
+    surface.setPointerCapture = () => undefined
+    const send = (type: string, x: number, y: number) => {
+      const place = { clientX: left + x, clientY: top + y, pointerId: 1, isPrimary: true, bubbles: true }
+      surface.dispatchEvent(new PointerEvent(type, place))
+    }
+    send('pointerdown', 50, 50)
+    for (let step = 1; step < 20; step++) send('pointermove', 50 + step * 8, 50 + (step % 5) * 9)
+    send('pointerup', 210, 60)
+  })
+  await app.keys(Key.Escape)
+
+  const other = await app.eval(async (id) => {
+    const { library } = window as unknown as EditorPage
+    const { bundle } = await library.editor.getCard(id)
+    const copy = { ...bundle, id: library.editor.newCardId(), title: 'Окно приёма', assets: [], recallItems: [] }
+    copy.document = { ...bundle.document, nodes: [] }
+    await library.editor.commitCard(copy, { operationId: crypto.randomUUID(), create: true, expectedLocalRevision: 0 })
+    return copy.id
+  }, cardId)
+  await tool('Добавить текст')
+  const text = '.workspace-node.node-text:last-of-type'
+  await app.mouse(text, { clicks: 2 })
+  await app.find(`${text} [contenteditable]`)
+  await settled()
+  await app.keys('приём')
+  await tool('Добавить ссылку на карточку')
+  await app.type('.app-dialog input[type=search]', 'окно приёма')
+  await app.click('.link-results .link-target')
+  await app.click('.app-dialog .btn-primary')
+  await app.keys(Key.Escape)
+  await save()
+  const { document: card, links } = await stored()
+  expect(card.nodes.find((node) => node.type === 'drawing')).toMatchObject({ strokes: [{ color: 'ink' }] })
+  expect(links).toMatchObject([{ target: other }])
 })
 
 test('a crash costs the last moments only, and the work can still be thrown away', async () => {
