@@ -95,17 +95,24 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
     if (const auto ended = open_profile(desktop, launch.kind == instance::Launch::Recovery)) return *ended;
     desktop.diagnostics.record("desktop_start", Json{{"version", config::version}}, Json{{"status", "ok"}});
 
-    desktop.shell = std::make_unique<window_shell::Shell>(window_shell::ShellSettings{
-        .scheme = config::page_scheme,
-        .data_directory = data_directory,
-        .asset = [&desktop](const std::string& path) { return desktop.surroundings.assets.serve(path); },
-        .call = [&desktop](window_shell::Call call) { commands::dispatch(desktop, std::move(call)); },
-        .open_link = [&desktop](const std::string& address) { desktop.surroundings.browse(address); },
-        .new_view = desktop.surroundings.new_view,
+    const bool opened = run_guarded([&] {
+        desktop.shell = std::make_unique<window_shell::Shell>(window_shell::ShellSettings{
+            .scheme = config::page_scheme,
+            .data_directory = data_directory,
+            .asset = [&desktop](const std::string& path) { return desktop.surroundings.assets.serve(path); },
+            .call = [&desktop](window_shell::Call call) { commands::dispatch(desktop, std::move(call)); },
+            .open_link = [&desktop](const std::string& address) { desktop.surroundings.browse(address); },
+            .new_view = desktop.surroundings.new_view,
+        });
+        if (desktop.surroundings.prepare) desktop.surroundings.prepare(*desktop.shell);
+        desktop.watch_sleep();
+        desktop.open_main_window();
     });
-    if (desktop.surroundings.prepare) desktop.surroundings.prepare(*desktop.shell);
-    desktop.watch_sleep();
-    desktop.open_main_window();
+    if (!opened) {
+        const auto report = incident::Input(incident::Kind::WebviewTerminated).with_schema_version(desktop.known_schema());
+        desktop.surroundings.present_incident(data_directory, {report, "Не удалось запустить окно Сорвелы.", {}});
+        return 1;
+    }
     desktop.shell->run();
     desktop.shell->close_all();
 

@@ -12,6 +12,15 @@ afterEach(async () => {
 
 const crashed = 'Предыдущий запуск Сорвелы завершился ошибкой.'
 const openPage = () => app!.invoke('open_account_page', { page: 'program', slug: 'spanish-a1' })
+/** The web processes among the application's descendants. */
+const pagesOf = (pid: number): number[] =>
+  readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8')
+    .split(' ')
+    .filter(Boolean)
+    .map(Number)
+    .flatMap((child) =>
+      readFileSync(`/proc/${child}/comm`, 'utf8').startsWith('WebKitWebProces') ? [child] : pagesOf(child),
+    )
 const lastAsked = async (count: number) => (await app!.asked(count)).at(-1)!
 const marker = () => join(app!.profile, 'confirmed-crash-v2.json')
 async function addDeck(title: string, id: string) {
@@ -41,11 +50,13 @@ test('a fault ends its command only, and the next start tells of it once', async
 test('a fault that ends the start leaves its mark', async () => {
   app = await App.start()
   await app.kill()
+  app.answer('close')
   const { status } = await app.second([], { SORVELA_FAULT: 'start' })
-  expect(status).not.toBe(0)
+  expect(status).toBe(1)
+  expect(await lastAsked(1)).toMatchObject({ incident: 'Не удалось запустить окно Сорвелы.' })
   app.answer('continue')
   await app.restart()
-  const { incident, report } = await lastAsked(1)
+  const { incident, report } = await lastAsked(2)
   expect(incident).toBe(crashed)
   expect(report).toMatchObject({ context: { operation: 'app_start', phase: 'prepare' } })
 })
@@ -56,6 +67,16 @@ test('so does one on the main thread of the running application', async () => {
   app.answer('continue')
   await app.restart()
   expect(await lastAsked(1)).toMatchObject({ incident: crashed })
+})
+
+test('a page whose process died is loaded again', async () => {
+  app = await App.start()
+  const page = pagesOf(app.pid!)[0]!
+  app.answer('continue')
+  process.kill(page, 'SIGKILL')
+  expect(await lastAsked(1)).toMatchObject({ incident: 'Окно Сорвелы завершилось с ошибкой.' })
+  await expect.poll(() => pagesOf(app!.pid!).some((pid) => pid !== page), { timeout: 15_000 }).toBe(true)
+  expect(readFileSync(join(app.profile, 'desktop.log'), 'utf8')).toContain('"webview_terminated"')
 })
 
 test('an old profile is copied before its migration, and the copy can be put back', async () => {

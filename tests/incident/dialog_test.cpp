@@ -11,6 +11,10 @@
 #include "support/profile.h"
 #include "support/server.h"
 
+// Fonts stay loaded until the process ends; the leak check of a sanitizer build needs to know.
+extern "C" const char* __lsan_default_suppressions();
+extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig\n"; }
+
 namespace {
 
 namespace fs = std::filesystem;
