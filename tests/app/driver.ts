@@ -38,6 +38,10 @@ export interface AppOptions {
   display?: { width: number; height: number }
 }
 
+// Whatever ends this process must not leave displays and applications behind.
+const running = new Set<App>()
+process.once('exit', () => running.forEach((app) => app.abandon()))
+
 /** First line that a child writes to standard output. */
 function firstLine(child: ChildProcess, what: string) {
   return new Promise<string>((done, failed) => {
@@ -114,6 +118,7 @@ export class App {
   static async start(options: AppOptions = {}) {
     const data = options.data ?? mkdtempSync(join(tmpdir(), 'sorvela-'))
     const app = new App(await Desk.open(options.display), data, options, !options.data)
+    running.add(app)
     try {
       await app.launch(options.args ?? [])
     } catch (error) {
@@ -405,7 +410,15 @@ export class App {
     return out.split('\n').filter(Boolean)
   }
 
+  abandon() {
+    const pid = this.pid
+    if (pid) process.kill(pid, 'SIGKILL')
+    this.driver?.kill()
+    this.desk.close()
+  }
+
   async close() {
+    running.delete(this)
     await this.kill()
     this.desk.close()
     if (this.temporary) rmSync(this.data, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
