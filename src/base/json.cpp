@@ -229,7 +229,10 @@ void Json::set_unsigned(std::uint64_t value) {
 }
 
 static void indent(std::string& out, const Json& value, std::size_t depth) {
-    const auto line = [&](std::size_t level) { out += "\n" + std::string(level * 2, ' '); };
+    const auto line = [&](std::size_t level) {
+        out += '\n';
+        out.append(level * 2, ' ');
+    };
     const char* separator = "";
     const auto next = [&] {
         out += std::exchange(separator, ",");

@@ -168,6 +168,32 @@ Result<Items> select_records(sql::Connection& connection, std::int64_t scope, co
     return rows(connection, statement, scope, decks, query.card_id, item, query.route_id);
 }
 
+// Which cards the study runs have opened is written in the runs' documents. They are read once and remembered for as
+// long as the connection lives: a queue is asked for after every answer, and the runs of the years pile up.
+Result<void> remember_opened_cards(sql::Connection& connection, std::int64_t scope) {
+    TRY(connection.run("CREATE TEMP TABLE IF NOT EXISTS studied_runs(scope INTEGER,run TEXT,revision INTEGER,"
+                       "PRIMARY KEY(scope,run)) WITHOUT ROWID"));
+    TRY(connection.run("CREATE TEMP TABLE IF NOT EXISTS opened_cards(scope INTEGER,run TEXT,card TEXT,"
+                       "PRIMARY KEY(scope,run,card)) WITHOUT ROWID"));
+    TRY_LET(const auto changed,
+            rows(connection,
+                 "SELECT json_array(w.id,w.revision) FROM local_learning_study_work w LEFT JOIN studied_runs s "
+                 "ON s.scope=w.scope AND s.run=w.id WHERE w.scope=?1 AND s.revision IS NOT w.revision",
+                 scope));
+    for (const Json& run : changed) {
+        const std::string id((*run.items())[0].text());
+        TRY(connection.run("DELETE FROM opened_cards WHERE scope=? AND run=?", scope, id));
+        TRY(connection.run("INSERT OR IGNORE INTO opened_cards SELECT w.scope,w.id,json_extract(item.value,'$.cardId') "
+                           "FROM local_learning_study_work w,json_each(w.run,'$.items') item WHERE w.scope=? AND w.id=? "
+                           "AND json_extract(item.value,'$.openedAt') IS NOT NULL "
+                           "AND json_extract(item.value,'$.cardId') IS NOT NULL",
+                           scope, id));
+        TRY(connection.run("INSERT OR REPLACE INTO studied_runs VALUES (?,?,?)", scope, id,
+                           (*run.items())[1].integer()));
+    }
+    return {};
+}
+
 }  // namespace
 
 Result<Items> select_installation(sql::Connection& connection, std::int64_t scope, const Query& query,
@@ -185,6 +211,7 @@ Result<Items> select_installation(sql::Connection& connection, std::int64_t scop
         }
     }
 
+    TRY(remember_opened_cards(connection, scope));
     TRY_LET(Items found,
             rows(connection,
                  "SELECT json_object('id',json_extract(q.value,'$.id'),'deckId',coalesce(?2,c.deck_id),"
@@ -201,9 +228,8 @@ Result<Items> select_installation(sql::Connection& connection, std::int64_t scop
                  // Looking for one item: cards without its id need no parsing.
                  "AND (?4 IS NULL OR (instr(c.bundle,json_quote(?4)) AND json_extract(q.value,'$.id')=?4)) "
                  "AND json_extract(q.value,'$.isActive') IS NOT 0 "
-                 "AND c.id IN (SELECT json_extract(item.value,'$.cardId') "
-                 "FROM local_learning_study_work w,json_each(w.run,'$.items') item "
-                 "WHERE w.scope=?1 AND json_extract(item.value,'$.openedAt') IS NOT NULL) "
+                 "AND c.id IN (SELECT o.card FROM opened_cards o "
+                 "JOIN local_learning_study_work w ON w.scope=o.scope AND w.id=o.run WHERE o.scope=?1) "
                  "ORDER BY c.id,json_extract(q.value,'$.id')",
                  scope, deck, query.card_id, item));
     Items items;
