@@ -21,6 +21,8 @@ GtkWidget* wrapping_label(const std::string& text) {
     GtkWidget* label = gtk_label_new(text.c_str());
     gtk_label_set_line_wrap(GTK_LABEL(label), true);
     gtk_label_set_xalign(GTK_LABEL(label), 0);
+    // Both: a label that might become narrower asks for the height it would need then.
+    gtk_label_set_width_chars(GTK_LABEL(label), 60);
     gtk_label_set_max_width_chars(GTK_LABEL(label), 60);
     return label;
 }
@@ -141,6 +143,7 @@ private:
         }
         gtk_combo_box_set_active(GTK_COMBO_BOX(selector_), 0);
         gtk_widget_set_visible(selector_, !drafts_.empty());
+        gtk_window_resize(GTK_WINDOW(dialog_), 560, 1);  // as high as its content needs now
         g_signal_handler_unblock(selector_, selected_);
     }
 
