@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <utility>
+#include <vector>
 
 #include "base/fault.h"
 
@@ -64,6 +65,29 @@ private:
 void run_task(gpointer data, gpointer) {
     const std::unique_ptr<std::function<void()>> task(static_cast<std::function<void()>*>(data));
     run_guarded(*task);
+}
+
+// The web view's menu could reload the page or leave it in the middle of an edit. What stays is for texts.
+gboolean keep_text_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*, gpointer) {
+    static constexpr std::pair<WebKitContextMenuAction, const char*> kept[] = {
+        {WEBKIT_CONTEXT_MENU_ACTION_CUT, "Вырезать"},
+        {WEBKIT_CONTEXT_MENU_ACTION_COPY, "Копировать"},
+        {WEBKIT_CONTEXT_MENU_ACTION_PASTE, "Вставить"},
+        {WEBKIT_CONTEXT_MENU_ACTION_SELECT_ALL, "Выделить всё"},
+        {WEBKIT_CONTEXT_MENU_ACTION_INSPECT_ELEMENT, "Исследовать"},  // development builds only
+    };
+    std::vector<WebKitContextMenuItem*> items;
+    for (const auto& [action, label] : kept) {
+        for (GList* each = webkit_context_menu_get_items(menu); each; each = each->next) {
+            auto* item = WEBKIT_CONTEXT_MENU_ITEM(each->data);
+            if (webkit_context_menu_item_get_stock_action(item) != action) continue;
+            if (g_action_get_enabled(webkit_context_menu_item_get_gaction(item)))
+                items.push_back(webkit_context_menu_item_new_from_stock_action_with_label(action, label));
+        }
+    }
+    webkit_context_menu_remove_all(menu);
+    for (auto* item : items) webkit_context_menu_append(menu, item);
+    return items.empty();
 }
 
 }  // namespace
@@ -247,6 +271,8 @@ Window::Window(Shell& shell, WindowSettings settings) : shell_(shell), settings_
                          if (handler) handler(reason);
                      }),
                      this);
+
+    g_signal_connect(view_, "context-menu", G_CALLBACK(keep_text_menu), nullptr);
 
     if (settings_.files_dropped) accept_drops();
 
