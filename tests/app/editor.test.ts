@@ -87,8 +87,8 @@ afterAll(() => app.close())
 
 test('a new card takes every kind of block and comes back from the library as it was', async () => {
   await open()
-  await app.type('.app-dialog input[required]', ' о сетях')
-  await app.click('text=Сохранить')
+  await app.find('.app-dialog input:focus')
+  await app.keys('Карточка о сетях' + Key.Enter) // in place of the suggested name
   await app.find('.workspace-page')
   cardId = await app.eval(async () => {
     const { library } = window as unknown as {
@@ -110,7 +110,7 @@ test('a new card takes every kind of block and comes back from the library as it
   await hand('paste', '.workspace-page', { 'text/html': '<div>Со <b>страницы</b><script>1</script></div>' })
   await save()
   const { title, document, assets } = await stored()
-  expect(title).toBe('Новая карточка о сетях')
+  expect(title).toBe('Карточка о сетях')
   expect(kinds(document.nodes)).toEqual([
     'code',
     'diagram',
