@@ -30,6 +30,11 @@ it.each([
   ['50 rows', { tsv: lines(50) }, { kind: 'table' }],
   ['51 rows', { tsv: lines(51) }, { kind: 'unsupported', reason: 'table-too-large' }],
   ['long text', { text: 'ы'.repeat(60_000) }, { kind: 'text', truncated: true, text: 'ы'.repeat(50_000) }],
+  [
+    'a short text with the long styles of its page',
+    { html: `<p style="--x:${'y'.repeat(60_000)}">Глагол</p>` },
+    { kind: 'html', truncated: false, html: '<p>Глагол</p>' },
+  ],
   ['nothing', {}, { kind: 'unsupported', reason: 'empty' }],
 ])('recognises %s', (_, data, expected) => {
   expect(paste(data)).toMatchObject(expected)

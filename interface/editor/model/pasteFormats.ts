@@ -1,4 +1,4 @@
-import { escapeHtml, normalizeLineEnds } from '@/document/richText'
+import { escapeHtml, normalizeLineEnds, sanitizeRichText } from '@/document/richText'
 
 export const pasteLimits = {
   maxBatchBytes: 25_000_000,
@@ -72,7 +72,11 @@ export function classifyPaste({ internalPayload, files, tsv, text, html }: Paste
   }
   const cut = (value: string) => value.slice(0, pasteLimits.maxTextCharacters)
   const truncated = (value: string) => value.length > pasteLimits.maxTextCharacters
-  if (html.trim()) return { kind: 'html', html: cut(html), truncated: truncated(html) }
+  if (html.trim()) {
+    // Browsers write every style into the copy of a page: only what a card keeps counts.
+    const kept = truncated(html) ? sanitizeRichText(html) : html
+    return { kind: 'html', html: cut(kept), truncated: truncated(kept) }
+  }
   if (text.trim()) return { kind: 'text', text: cut(text), truncated: truncated(text) }
   return { kind: 'unsupported', reason: 'empty', rejectedFiles: [] }
 }
