@@ -23,6 +23,12 @@ const incidentTransport: IncidentTransport = {
 /** The font comes with the sheet but is decoded on first use: without this the first texts would jump. */
 const interfaceFont = () => document.fonts.load('14px "Inter Variable"', 'Сорвела Sorvela').catch(() => undefined)
 
+/** Outside a field "select all" would mark the labels of buttons, and what is pasted next would miss its place. */
+function keepLabelsUnselected(event: KeyboardEvent) {
+  const field = event.target instanceof HTMLElement && (event.target.isContentEditable || 'value' in event.target)
+  if ((event.ctrlKey || event.metaKey) && event.code === 'KeyA' && !field) event.preventDefault()
+}
+
 async function start() {
   const isCardWindow = window.sorvelaSyncCardWindow !== undefined
   const router = createDesktopRouter()
@@ -34,6 +40,7 @@ async function start() {
   instrumentRouter(router)
   const started = startIncidentEvent({ operation: 'app_start', phase: 'prepare' })
   installEditorCloseGuard(router)
+  document.addEventListener('keydown', keepLabelsUnselected)
 
   if (isCardWindow) router.beforeEach((to) => to.path === '/sync-card')
   await Promise.all([router.push(isCardWindow ? '/sync-card' : '/library'), interfaceFont()])
