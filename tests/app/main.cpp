@@ -12,6 +12,8 @@ namespace {
 WebKitWebView* new_controlled_view(WebKitWebContext* context, WebKitUserContentManager* content,
                                    WebKitSettings* settings) {
     webkit_settings_set_enable_developer_extras(settings, true);
+    // The driver's screenshots never come without it.
+    webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_ON_DEMAND);
     webkit_settings_set_enable_write_console_messages_to_stdout(settings, true);
     // A WebDriver gets no screenshot of a page that is painted without a graphics context.
     if (std::getenv("SORVELA_SCREENSHOTS")) {
