@@ -46,5 +46,10 @@ export default defineConfig({
       },
     },
   },
-  test: { root: here('.'), testTimeout: 20_000, include: ['interface/**/*.test.ts'], environment: 'happy-dom' },
+  test: {
+    root: here('.'),
+    testTimeout: 20_000,
+    include: ['interface/**/*.test.ts', 'config/**/*.test.mjs'],
+    environment: 'happy-dom',
+  },
 })

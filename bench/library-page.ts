@@ -26,7 +26,7 @@ const fill = `
     json_array('глаголы','урок '||(i%40))
   FROM n, local_workspaces w;
   -- Pictures that are still to be drawn would keep the application busy beside what is measured.
-  INSERT INTO local_thumbnails SELECT scope,'card',id,id,local_revision,printf('%064d',0),'image/png',1,360,242
+  INSERT OR IGNORE INTO local_thumbnails SELECT scope,'card',id,id,local_revision,printf('%064d',0),'image/png',1,360,242
   FROM local_cards;`
 
 /** From the empty frame of the library to its painted materials, against the command that reads the whole library. */

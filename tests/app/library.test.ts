@@ -1,11 +1,12 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { App, Key } from './driver'
-import { makeDeck } from './material'
+import { makeDeck, removeBuiltInDeck } from './material'
 
 let app: App
 beforeAll(async () => {
   app = await App.start()
+  await removeBuiltInDeck(app)
 })
 afterAll(() => app.close())
 

@@ -13,6 +13,12 @@ export async function library<Answer>(app: App, command: object): Promise<Answer
 export const mutate = (app: App, change: object) =>
   library(app, { type: 'mutate', operation: crypto.randomUUID(), change })
 
+/** For tests that look at the whole library. */
+export async function removeBuiltInDeck(app: App) {
+  await library(app, { type: 'exclude_installer_deck', id: '01M49THV00HM52H949E3WZE96Y' })
+  await app.restart()
+}
+
 export const deckId = id('D', 1)
 export const cardId = (number: number) => id('C', number)
 export const cardTitles = ['Париж', 'Рим', 'Мадрид', 'Вена', 'Прага', 'Осло', 'Афины', 'Хельсинки']

@@ -20,6 +20,11 @@ struct Device : testing::Test {
     LocalSession local = test::must(LocalSession::open(directory));
     LibraryContext library = context(local.status());
 
+    Device() {  // an empty library, without the built-in deck
+        run("INSERT INTO installation_deck_exclusions VALUES ('01M49THV00HM52H949E3WZE96Y');"
+            "DELETE FROM local_workspaces; DELETE FROM sqlite_sequence WHERE name='local_workspaces'");
+    }
+
     static LibraryContext context(const session::Status& status) {
         return test::must(LibraryContext::decode(status.json()));
     }
