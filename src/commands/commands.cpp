@@ -15,26 +15,21 @@ constexpr auto Main = Windows::Main;
 constexpr auto All = Windows::All;
 constexpr auto Worker = Thread::Worker;
 
-// For commands whose subsystem is still missing.
-Answer not_built(const Caller&, const Arguments&) {
-    return std::unexpected(session::UiError::from(session::SessionError::Unavailable{}).json());
-}
-
 constexpr std::array<Command, 31> table{{
-    {"ai_request", Main, Worker, not_built},
-    {"ai_statistics", Main, Worker, not_built},
-    {"archive_http", Main, Worker, not_built},
-    {"check_update", Main, Worker, not_built},
+    {"ai_request", Main, Worker, ai_request},
+    {"ai_statistics", Main, Worker, ai_statistics},
+    {"archive_http", Main, Worker, archive_http},
+    {"check_update", Main, Worker, check_update},
     {"desktop_started", Main, Worker, desktop_started},
     {"finish_close", All, Worker, finish_close},
     {"import_deck_archive", Main, Worker, import_deck_archive},
     {"incident_origin", All, Thread::Main, incident_origin},
-    {"install_update", Main, Worker, not_built},
+    {"install_update", Main, Worker, install_update},
     {"local_library", All, Worker, local_library},
     {"open_account_page", Main, Worker, open_account_page},
     {"open_sync_card_window", Main, Worker, open_sync_card_window},
     {"print_document", Main, Worker, print_document},
-    {"profile_http", Main, Worker, not_built},
+    {"profile_http", Main, Worker, profile_http},
     {"read_image_drop", All, Worker, read_image_drop},
     {"render_thumbnail", Main, Worker, render_thumbnail},
     {"request_window_close", All, Thread::Main, request_window_close},
@@ -42,14 +37,14 @@ constexpr std::array<Command, 31> table{{
     {"save_diagnostics", Main, Worker, save_diagnostics},
     {"save_incident", All, Worker, save_incident},
     {"send_incident", All, Worker, send_incident},
-    {"session_billing", Main, Worker, not_built},
-    {"session_devices", Main, Worker, not_built},
-    {"session_login", Main, Worker, not_built},
-    {"session_logout", Main, Worker, not_built},
-    {"session_revalidate", Main, Worker, not_built},
-    {"session_revoke_device", Main, Worker, not_built},
+    {"session_billing", Main, Worker, session_billing},
+    {"session_devices", Main, Worker, session_devices},
+    {"session_login", Main, Worker, session_login},
+    {"session_logout", Main, Worker, session_logout},
+    {"session_revalidate", Main, Worker, session_revalidate},
+    {"session_revoke_device", Main, Worker, session_revoke_device},
     {"session_status", All, Worker, session_status},
-    {"sync_http", Main, Worker, not_built},
+    {"sync_http", Main, Worker, sync_http},
     {"take_intents", Main, Thread::Main, take_intents},
     {"update_available", Main, Thread::Main, update_available},
 }};

@@ -64,4 +64,25 @@ Answer print_document(const Caller& caller, const Arguments& arguments) {
 
 Answer update_available(const Caller&, const Arguments&) { return update::available(); }
 
+struct Channel {
+    static decode::Result<Channel> decode(const Json& value) {
+        const auto name = value.text();
+        if (name == "stable" || name == "beta") return Channel{};
+        if (!value.is_string()) return decode::wrong_type(value, "string or map");
+        return std::unexpected("unknown variant `" + std::string(name) + "`, expected `stable` or `beta`");
+    }
+};
+
+// This version knows no update server.
+Answer check_update(const Caller&, const Arguments& arguments) {
+    TRY(arguments.read<Channel>("channel"));
+    return std::unexpected("Эта версия не обновляется сама.");
+}
+
+Answer install_update(const Caller&, const Arguments& arguments) {
+    TRY(arguments.read<Channel>("channel"));
+    TRY(arguments.read<std::string>("version"));
+    return std::unexpected("Эта версия не обновляется сама.");
+}
+
 }  // namespace commands
