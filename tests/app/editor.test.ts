@@ -248,3 +248,20 @@ test('a crash costs the last moments only, and the work can still be thrown away
   await open(cardId)
   expect(await app.eval(() => document.querySelectorAll('.node-shape').length)).toBe(1)
 })
+
+test('the editor works in a card window beside the main one', async () => {
+  const [main] = await app.windows()
+  await app.eval(async (card) => {
+    const shell = (window as unknown as { sorvela: { invoke(command: string, input?: object): Promise<unknown> } })
+      .sorvela
+    const { installation_id, context_id } = (await shell.invoke('session_status')) as Record<string, string>
+    await shell.invoke('open_sync_card_window', { identity: { installation_id, context_id }, card, program: null })
+  }, cardId)
+  await expect.poll(() => app.windows()).toHaveLength(2)
+  await app.use((await app.windows()).find((handle) => handle !== main)!)
+  await open(cardId)
+  await tool('Добавить код')
+  await save()
+  await app.use(main!)
+  expect((await stored()).document.nodes.filter((node) => node.type === 'code')).toHaveLength(2)
+})

@@ -1,0 +1,38 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { App } from './driver'
+import { cardTitles, deckId, makeDeck } from './material'
+
+let app: App
+beforeAll(async () => {
+  app = await App.start({ display: { width: 1400, height: 960 } })
+  await makeDeck(app, 2)
+})
+afterAll(() => app.close())
+
+const title = () => app.eval(() => document.querySelector<HTMLInputElement>('.workspace-title')?.value)
+const tool = (label: string) => app.click(`button[aria-label="${label}"]`)
+
+test('unsaved work is asked about on every way out of the editor', async () => {
+  await app.restart()
+  await app.click('text=Столицы Европы')
+  await app.click(`text=${cardTitles[0]}`)
+  await app.find('.workspace-page')
+  await tool('Следующая карточка')
+  await expect.poll(title).toBe(cardTitles[1])
+
+  await tool('Добавить таблицу')
+  await tool('Предыдущая карточка')
+  await app.click('text=Остаться')
+  expect(await title()).toBe(cardTitles[1])
+  await tool('Предыдущая карточка')
+  await app.click('text=Сохранить и перейти')
+  await expect.poll(title).toBe(cardTitles[0])
+
+  await tool('Добавить код')
+  await app.eval(() => history.back())
+  await app.click('text=Не сохранять')
+  await expect.poll(title).toBeNull()
+  const kinds = app.sql(`SELECT group_concat(json_extract(n.value, '$.type')) FROM local_cards c,
+    json_each(c.bundle, '$.document.nodes') n WHERE c.deck_id = '${deckId}' GROUP BY c.id ORDER BY c.id`)
+  expect(kinds).toEqual(['text', 'text,table'])
+})
