@@ -1,4 +1,4 @@
-import { referenceKey } from '@/document/references'
+import { extractCardLinks, referenceKey } from '@/document/references'
 import type { CardAsset, CardBundle } from '@/document/types'
 import { stableKey } from '@/shared/stableKey'
 import { base64ToBytes, fileToBase64 } from './fileData'
@@ -77,7 +77,8 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
       localRevision: answer.localRevision,
       snapshotKind,
       editorRevision: summary.editorRevision ?? 0,
-      bundle: answer.bundle,
+      // An imported card comes without the list of its links.
+      bundle: { ...answer.bundle, links: extractCardLinks(answer.bundle.document) },
       document: answer.bundle.document,
       accessContext: host.identityKey,
       assetUrlsExpiresAt: null,

@@ -40,7 +40,9 @@ function* richTexts(document: CardDocument): Generator<TextNode['content'] | Tab
 /** Markers with valid line-card references; the first entry for a marker wins. */
 function registeredReferences(document: CardDocument): Map<string, CardReference> {
   const registered = new Map<string, CardReference>()
-  const entries: RegisteredReference[] = Array.isArray(document.meta.cardReferences) ? document.meta.cardReferences : []
+  const entries: RegisteredReference[] = Array.isArray(document.meta?.cardReferences)
+    ? document.meta.cardReferences
+    : []
   for (const entry of entries) {
     const reference = normalizeReference(entry?.reference)
     if (reference?.kind === 'line_card' && referenceMarker.test(entry.marker) && !registered.has(entry.marker)) {
@@ -116,7 +118,7 @@ export function extractCardLinks(document: CardDocument): CardLink[] {
 
 /** A program's source card may stand in for the card that a link names. */
 function directReference(document: CardDocument, cardId: string): CardReference {
-  const sources: ProgramSourceLink[] = Array.isArray(document.meta.programSourceLinks)
+  const sources: ProgramSourceLink[] = Array.isArray(document.meta?.programSourceLinks)
     ? document.meta.programSourceLinks
     : []
   const source = sources.find((link) => link?.resolvedCardId === cardId)

@@ -33,6 +33,8 @@ test('it is read from the first card to the last', async () => {
     expect(await app.eval(() => document.querySelectorAll('[data-text-overflow=true]').length)).toBe(0)
     if (card < 20) await app.keys(Key.Right)
   }
+  await app.click('text=хорошему вопросу')
+  expect(await app.text('[role=dialog]')).toContain('Один вопрос — одна мысль')
 })
 
 test('once removed it stays away', async () => {
