@@ -31,6 +31,8 @@ async function openPage() {
 async function showPage(app) {
   await app.eval(() => void setTimeout(() => location.replace('/thumbnail.html')))
   await app.until(() => location.pathname === '/thumbnail.html' && document.readyState === 'complete')
+  await app.eval(painted)
+  await app.screenshot(join(temporary, 'screen.png')) // the first one may still show the page before
 }
 
 function webp(target, width, height, options) {
@@ -57,16 +59,18 @@ async function drawPicture(app, name) {
     svg,
     pictureScale,
   )
-  await app.eval(fontsLoaded)
+  await app.eval(painted)
   await app.screenshot(join(temporary, 'screen.png'))
   webp(here(`images/${name}.webp`), size.width, size.height, ['-lossless', '-m', '6', '-q', '100'])
 }
 
-/** A font is only asked for when something that needs it is laid out. */
-async function fontsLoaded() {
+/** Waits in the page: a font is only asked for when something that needs it is laid out. */
+async function painted() {
   const pause = () => new Promise((done) => setTimeout(done, 120))
   do await pause()
   while (document.fonts.status !== 'loaded')
+  // The first frame of a new page can take its time.
+  for (let frame = 0; frame < 3; ++frame) await new Promise(requestAnimationFrame)
   await pause()
 }
 
@@ -83,7 +87,7 @@ function bundleOf(card) {
 
 async function drawCard(app, card) {
   const { width, height } = card.document.card
-  const problems = await app.eval(
+  await app.eval(
     async (bundle, width, height) => {
       const job = { token: bundle.key, bundle, width, height, cover: false }
       window.dispatchEvent(new CustomEvent('sorvela-thumbnail', { detail: job }))
@@ -98,17 +102,19 @@ async function drawCard(app, card) {
       }
       do await new Promise((done) => setTimeout(done, 250))
       while (!ready() && Date.now() < end)
-      return [
-        ...document.querySelectorAll(
-          '[data-text-overflow="true"], [data-table-cell-overflow="true"], [data-code-overflow="true"], [data-generated-content-render-state="error"]',
-        ),
-      ].map((part) => part.textContent.trim().slice(0, 60))
     },
     bundleOf(card),
     width,
     height,
   )
-  await app.eval(fontsLoaded)
+  await app.eval(painted)
+  const problems = await app.eval(() =>
+    [
+      ...document.querySelectorAll(
+        '[data-text-overflow="true"], [data-table-cell-overflow="true"], [data-code-overflow="true"], [data-generated-content-render-state="error"]',
+      ),
+    ].map((part) => part.textContent.trim().slice(0, 60)),
+  )
   await app.screenshot(join(temporary, 'screen.png'))
   return problems.map((problem) => `${card.key}: no room for "${problem}…"`)
 }
