@@ -12,7 +12,6 @@ const screen = process.argv.slice(2).find((name) => name.endsWith('.png'))
 const load = async (path) => (await runnerImport(resolve(path), { configFile: false, logLevel: 'error' })).module
 
 process.env.SORVELA_VERBOSE ??= '1' // the page's console appears here
-process.env.SORVELA_SCREENSHOTS = '1'
 const { App } = await load(new URL('driver.ts', import.meta.url).pathname)
 const app = await App.start({ data: process.env.DATA && resolve(process.env.DATA) })
 try {

@@ -15,10 +15,6 @@ WebKitWebView* new_controlled_view(WebKitWebContext* context, WebKitUserContentM
     // The driver's screenshots never come without it.
     webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_ON_DEMAND);
     webkit_settings_set_enable_write_console_messages_to_stdout(settings, true);
-    // A WebDriver gets no screenshot of a page that is painted without a graphics context.
-    if (std::getenv("SORVELA_SCREENSHOTS")) {
-        webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
-    }
     return WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context, "user-content-manager", content,
                                         "settings", settings, "is-controlled-by-automation", true, nullptr));
 }
