@@ -270,6 +270,8 @@ export interface StudyView<Card = unknown> {
   sections: StudyRoute['sections']
   items: StudyRouteItem[]
   mainCard: Card | null
+  /** What the next step shows, unless that is a question. */
+  nextCardId: string | null
   progress: {
     activeRunId: string | null
     currentRouteItemId: string
@@ -322,6 +324,7 @@ export function studyView<Card>(run: StudyRun, mainCard: Card | null): StudyView
     sections: run.route.sections,
     items: run.route.items,
     mainCard,
+    nextCardId: steps[index + 1]?.attempt ? null : (steps[index + 1]?.item.cardId ?? null),
     progress: {
       activeRunId: completed ? null : run.id,
       currentRouteItemId: item?.routeItemId ?? '',

@@ -5,10 +5,11 @@ import type { CardReference, Orientation } from '@/document/types'
 export interface LinkedCard {
   /** As the card's text names it. */
   target: string
-  cardId: string
   title: string
-  thumbnail: Thumbnail | null
-  orientation: Orientation
+  /** Missing until it is found. */
+  cardId?: string
+  thumbnail?: Thumbnail | null
+  orientation?: Orientation
 }
 
 /** The cards that the card on the stage links to, each once. Those that can't be opened are left out. */
@@ -20,8 +21,9 @@ export function useLinkedCards(
   watch(
     () => card()?.id,
     async (id) => {
-      linked.value = []
       const links = [...new Map((card()?.bundle.links ?? []).map((link) => [link.referenceKey, link])).values()]
+      // They take their room at once, so that the card doesn't change its size a moment later.
+      linked.value = links.map(({ anchorKey: target, label: title }) => ({ target, title }))
       if (!links.length) return
       const found = await resolve(links.map((link) => link.reference)).catch(() => [])
       if (card()?.id !== id) return
