@@ -62,26 +62,6 @@ private:
     }
 };
 
-// Of the web view's own menu only what one does with text: the rest belongs to a browser. False: nothing is left.
-bool keep_text_actions(WebKitContextMenu* menu) {
-    GList* items = g_list_copy(webkit_context_menu_get_items(menu));
-    for (GList* item = items; item; item = item->next) {
-        switch (webkit_context_menu_item_get_stock_action(WEBKIT_CONTEXT_MENU_ITEM(item->data))) {
-        case WEBKIT_CONTEXT_MENU_ACTION_COPY:
-        case WEBKIT_CONTEXT_MENU_ACTION_CUT:
-        case WEBKIT_CONTEXT_MENU_ACTION_PASTE:
-        case WEBKIT_CONTEXT_MENU_ACTION_DELETE:
-        case WEBKIT_CONTEXT_MENU_ACTION_SELECT_ALL:
-        case WEBKIT_CONTEXT_MENU_ACTION_COPY_LINK_TO_CLIPBOARD:
-        case WEBKIT_CONTEXT_MENU_ACTION_COPY_IMAGE_TO_CLIPBOARD:
-        case WEBKIT_CONTEXT_MENU_ACTION_INSPECT_ELEMENT: break;  // there only in developers' builds
-        default: webkit_context_menu_remove(menu, WEBKIT_CONTEXT_MENU_ITEM(item->data));
-        }
-    }
-    g_list_free(items);
-    return webkit_context_menu_get_n_items(menu) > 0;
-}
-
 void run_task(gpointer data, gpointer) {
     const std::unique_ptr<std::function<void()>> task(static_cast<std::function<void()>*>(data));
     run_guarded(*task);
@@ -94,6 +74,8 @@ gboolean keep_text_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebK
         {WEBKIT_CONTEXT_MENU_ACTION_COPY, "Копировать"},
         {WEBKIT_CONTEXT_MENU_ACTION_PASTE, "Вставить"},
         {WEBKIT_CONTEXT_MENU_ACTION_SELECT_ALL, "Выделить всё"},
+        {WEBKIT_CONTEXT_MENU_ACTION_COPY_LINK_TO_CLIPBOARD, "Копировать ссылку"},
+        {WEBKIT_CONTEXT_MENU_ACTION_COPY_IMAGE_TO_CLIPBOARD, "Копировать изображение"},
         {WEBKIT_CONTEXT_MENU_ACTION_INSPECT_ELEMENT, "Исследовать"},  // development builds only
     };
     std::vector<WebKitContextMenuItem*> items;
@@ -293,11 +275,6 @@ Window::Window(Shell& shell, WindowSettings settings) : shell_(shell), settings_
                      this);
 
     g_signal_connect(view_, "context-menu", G_CALLBACK(keep_text_menu), nullptr);
-
-    g_signal_connect(view_, "context-menu",
-                     G_CALLBACK(+[](WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*,
-                                    gpointer) -> gboolean { return !keep_text_actions(menu); }),
-                     nullptr);
     if (settings_.files_dropped) accept_drops();
 
     window_ = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
