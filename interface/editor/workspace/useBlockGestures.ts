@@ -53,6 +53,9 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
     return { x: (clientX - box.left) / size, y: (clientY - box.top) / size }
   }
 
+  /** A press must end typing elsewhere, and copying and pasting are for whoever has the focus. */
+  const takeFocus = () => page.value?.focus({ preventScroll: true })
+
   /** Follows one pointer until it is released; `finish` gets false when the gesture was taken away. */
   function follow(event: PointerEvent, move: (event: PointerEvent) => void, finish: (kept: boolean) => void) {
     active.value = true
@@ -90,7 +93,7 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
     if (editing && node.type !== 'image' && node.type !== 'shape') return
     // A press that begins a drag must not start selecting the words under it.
     event.preventDefault()
-    blurActiveText()
+    takeFocus()
     const blocked = isBlocked(document.value, [node])
     if (event.shiftKey) {
       session.select(
@@ -185,7 +188,7 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
 
   function onCardPointerDown(event: PointerEvent) {
     if (event.button !== 0 || !event.isPrimary || active.value || !page.value) return
-    blurActiveText()
+    takeFocus()
     session.clearSelection()
     const start = cellAt(event)
     session.pastePoint.value = { x: Math.floor(start.x), y: Math.floor(start.y) }
@@ -235,10 +238,4 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
     abortPointerOperation,
     follow,
   }
-}
-
-/** Preventing a press keeps the focus where it was; the text being edited must still notice that it is left. */
-function blurActiveText() {
-  const focused = globalThis.document.activeElement
-  if (focused instanceof HTMLElement && focused !== globalThis.document.body) focused.blur()
 }
