@@ -37,7 +37,10 @@ export function useFloatingPanel(
     }
   }
 
+  // What grows beside the trigger moves it.
+  const surroundings = typeof ResizeObserver === 'function' ? new ResizeObserver(place) : undefined
   const stop = () => {
+    surroundings?.disconnect()
     window.removeEventListener('resize', place)
     window.removeEventListener('scroll', place, true)
   }
@@ -47,6 +50,9 @@ export function useFloatingPanel(
       stop()
       if (!isOpen) return
       place()
+      for (let around = trigger.value?.parentElement; around; around = around.parentElement) {
+        surroundings?.observe(around)
+      }
       window.addEventListener('resize', place)
       window.addEventListener('scroll', place, true)
     },
