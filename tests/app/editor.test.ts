@@ -88,7 +88,9 @@ afterAll(() => app.close())
 test('a new card takes every kind of block and comes back from the library as it was', async () => {
   await open()
   await app.find('.app-dialog input:focus')
-  await app.keys('Карточка о сетях' + Key.Enter) // in place of the suggested name
+  await app.keys('Карточка о сетях') // in place of the suggested name
+  await app.type('.tag-field__input', 'связь')
+  await app.click('text=Сохранить')
   await app.find('.workspace-page')
   cardId = await app.eval(async () => {
     const { library } = window as unknown as {
@@ -109,8 +111,9 @@ test('a new card takes every kind of block and comes back from the library as it
   await hand('paste', '.workspace-page', { 'text/plain': 'SYN\tначало\nFIN\tконец' })
   await hand('paste', '.workspace-page', { 'text/html': '<div>Со <b>страницы</b><script>1</script></div>' })
   await save()
-  const { title, document, assets } = await stored()
+  const { title, meta, document, assets } = await stored()
   expect(title).toBe('Карточка о сетях')
+  expect(meta.tags).toEqual(['связь'])
   expect(kinds(document.nodes)).toEqual([
     'code',
     'diagram',
