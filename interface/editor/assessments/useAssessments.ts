@@ -6,7 +6,6 @@ import {
   MAX_RECALL_ITEMS,
   removeQuestion,
   storeQuestion,
-  type QuestionErrors,
   type QuestionForm,
   type QuestionKind,
 } from '../model/assessments'
@@ -16,7 +15,6 @@ interface QuestionDialog {
   kind: QuestionKind
   index: number | null
   value: RecallItem | Quiz | null
-  errors: QuestionErrors
 }
 
 export const questionKindNames = { recall: 'вопрос для повторения', quiz: 'тест' } as const
@@ -30,10 +28,10 @@ export function useAssessments(session: EditorSession) {
   const listOf = (kind: QuestionKind) =>
     kind === 'recall' ? session.history.bundle.recallItems : session.history.bundle.quizzes
 
-  function open(kind: QuestionKind, index: number | null, errors: QuestionErrors = {}) {
+  function open(kind: QuestionKind, index: number | null) {
     if (index === null && listOf(kind).length >= (kind === 'recall' ? MAX_RECALL_ITEMS : MAX_QUIZZES)) return
     session.leaveBlock()
-    dialog.value = { kind, index, value: index === null ? null : (listOf(kind)[index] ?? null), errors }
+    dialog.value = { kind, index, value: index === null ? null : (listOf(kind)[index] ?? null) }
   }
 
   function close() {

@@ -31,7 +31,6 @@ export class EditorHistory {
   isSaving = false
   lastSavedAt = ''
   saveError = ''
-  saveFailure: unknown = null
   /** Counts content changes, for whoever keeps a copy of unsaved work elsewhere. */
   changes = 0
 
@@ -134,19 +133,9 @@ export class EditorHistory {
     if (copy && copy.document !== this.bundle.document) this.pushHistory(copy)
   }
 
-  cancelEditTransaction() {
-    this.transaction = null
-  }
-
   /** Something was typed into the open block that undo can take back. */
   get hasTyping(): boolean {
     return this.transaction !== null && this.transaction.document !== this.bundle.document
-  }
-
-  resetCleanState() {
-    this.isDirty = false
-    this.saveError = ''
-    this.saveFailure = null
   }
 
   /** The saved bundle; null when the card has problems, false when the save failed. */
@@ -160,7 +149,6 @@ export class EditorHistory {
       return null
     }
     this.saveError = ''
-    this.saveFailure = null
     this.isSaving = true
     try {
       const saved = await this.options.save(copy)
@@ -173,7 +161,6 @@ export class EditorHistory {
       })
       return saved
     } catch (failure) {
-      this.saveFailure = failure
       this.saveError = messageOf(failure) || 'Ошибка сохранения'
       return false
     } finally {

@@ -1,5 +1,5 @@
 import { newIdentifier } from '@/document/identifiers'
-import { escapeHtml, richTextToPlain, sanitizeRichText } from '@/document/richText'
+import { richTextToPlain, sanitizeRichText } from '@/document/richText'
 import type { TableCell, TableNode } from '@/document/types'
 import type { TableCellAddress } from '@/document/rendererTypes'
 
@@ -63,8 +63,6 @@ export function setCellHtml(table: TableNode, rowId: string, columnId: string, h
 
 export const findCell = (table: TableNode, rowId: string, columnId: string) =>
   table.content.rows.find((row) => row.id === rowId)?.cells.find((cell) => cell.columnId === columnId)
-
-export const cellHtml = (cell: TableCell) => cell.html ?? escapeHtml(cell.text)
 
 /** Every cell of the rectangle between two cells. */
 export function cellRange(table: TableNode, from: TableCellAddress, to: TableCellAddress): TableCellAddress[] {

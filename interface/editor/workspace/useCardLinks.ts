@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import type { EditorGateway, LinkTarget, ResolvedLinkTarget } from '@/desktop/localLibraryTypes'
+import { translate } from '@/document/dictionary'
 import { extractCardLinks, refreshCardLinks, registerCardReference } from '@/document/references'
 import { escapeHtml, sanitizeRichText } from '@/document/richText'
 import type { CardDocumentMeta, CardLink } from '@/document/types'
@@ -153,8 +154,12 @@ export function useCardLinks(session: EditorSession, text: TextEditing, gateway:
     const key = anchor?.dataset.cardRef ?? anchor?.dataset.cardId
     const cardId = items.value.find((item) => item.id === key)?.resolvedCardId ?? anchor?.dataset.cardId
     if (!cardId) return
-    const [target] = (await gateway()?.getLinkTargets([cardId])) ?? []
-    if (dialog.value === opened && target) dialog.value = { ...opened, target }
+    try {
+      const [target] = (await gateway()?.getLinkTargets([cardId])) ?? []
+      if (dialog.value === opened && target) dialog.value = { ...opened, target }
+    } catch {
+      if (dialog.value === opened) session.notify(translate('linkDialog.targetFailed'), 'error')
+    }
   }
 
   function apply(label: string, target: LinkTarget) {
