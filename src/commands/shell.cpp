@@ -24,7 +24,6 @@ Answer finish_close(const Caller& caller, const Arguments& arguments) {
 Answer take_intents(const Caller& caller, const Arguments&) { return caller.desktop.intents.take(); }
 
 Answer desktop_started(const Caller& caller, const Arguments&) {
-    caller.desktop.interface_started = true;
     if (!recovery::mark_started(caller.desktop.data_directory))
         return std::unexpected("Не удалось завершить запуск профиля.");
     return nullptr;

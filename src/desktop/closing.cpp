@@ -19,7 +19,8 @@ void Desktop::request_close(const std::string& window) {
     const auto step = window_close.request(window);
     if (step.kind == window_close::WindowClose::Step::OfferForce) return offer_forced_close(window);
     if (step.kind == window_close::WindowClose::Step::Wait) return;
-    if (window == "main" && !interface_started) {
+    if (!shell->find(window)->hears("desktop-close")) {  // still loading: nothing to save, and nobody to ask
+        if (window != "main") return Shell::post([this, window] { close_card_window(window); });
         Shell::work([this, request = step.request] { (void)finish_main_close(request, true); });
         return;
     }

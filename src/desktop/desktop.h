@@ -43,8 +43,6 @@ public:
     }
     std::unique_ptr<window_shell::Shell> shell;
 
-    std::atomic_bool interface_started = false;  // a page that is still loading has nothing to save
-
     // Closing. `closing` refuses new commands; `operations` tells when the running ones have ended.
     window_close::WindowClose window_close;
     window_close::OperationsLock operations;

@@ -80,7 +80,6 @@ void Desktop::page_terminated(WebKitWebProcessTerminationReason reason) {
             data_directory, {report, "Окно Сорвелы завершилось с ошибкой.", {.go_on = true}});
         if (choice != incident::Choice::Continue) return leave();
         handling_termination_ = false;
-        interface_started = false;
         if (Window* main = shell->find("main")) main->reload();
     });
 }

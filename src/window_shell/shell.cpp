@@ -25,7 +25,11 @@ constexpr std::string_view page_api = R"js((() => {
   const listen = async (event, handler) => {
     const forward = e => handler(e.detail)
     window.addEventListener('native:' + event, forward)
-    return () => window.removeEventListener('native:' + event, forward)
+    await channel.postMessage('listen\n' + event)
+    return () => {
+      window.removeEventListener('native:' + event, forward)
+      void channel.postMessage('unlisten\n' + event)
+    }
   }
   Object.defineProperty(window, 'sorvela', { value: Object.freeze({ label: LABEL, invoke, listen }) })
 })()
@@ -209,7 +213,7 @@ bool Shell::decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyD
     return true;
 }
 
-void Shell::receive(const Window& window, JSCValue* message, WebKitScriptMessageReply* reply) const {
+void Shell::receive(Window& window, JSCValue* message, WebKitScriptMessageReply* reply) const {
     const auto pending = std::make_shared<PendingReply>(jsc_value_get_context(message), reply);
     Reply answer = [pending](const Answer& value) { pending->answer(value); };
     if (!own_page(webkit_web_view_get_uri(window.view()))) return answer(std::unexpected("not allowed on this page"));
@@ -220,6 +224,10 @@ void Shell::receive(const Window& window, JSCValue* message, WebKitScriptMessage
     Call call{window.label(), std::string(all.substr(0, end)),
               std::string(all.substr(std::min(end + 1, all.size()))), std::move(answer)};
     g_free(text);
+    if (call.command == "listen" || call.command == "unlisten") {
+        window.listeners_[call.arguments] += call.command == "listen" ? 1 : -1;
+        return call.reply(nullptr);
+    }
     settings_.call(std::move(call));
 }
 
@@ -228,7 +236,7 @@ Window::Window(Shell& shell, WindowSettings settings) : shell_(shell), settings_
     g_signal_connect(content, "script-message-with-reply-received::sorvelaCommand",
                      G_CALLBACK(+[](WebKitUserContentManager*, JSCValue* message, WebKitScriptMessageReply* reply,
                                     gpointer self) -> gboolean {
-                         const auto& window = *static_cast<Window*>(self);
+                         auto& window = *static_cast<Window*>(self);
                          window.shell_.receive(window, message, reply);
                          return true;
                      }),
@@ -267,8 +275,13 @@ Window::Window(Shell& shell, WindowSettings settings) : shell_(shell), settings_
                          return static_cast<Window*>(self)->shell_.decide(view, decision, type);
                      }),
                      this);
+    g_signal_connect(view_, "load-changed", G_CALLBACK(+[](WebKitWebView*, WebKitLoadEvent event, gpointer self) {
+                         if (event == WEBKIT_LOAD_STARTED) static_cast<Window*>(self)->listeners_.clear();
+                     }),
+                     this);
     g_signal_connect(view_, "web-process-terminated",
                      G_CALLBACK(+[](WebKitWebView*, WebKitWebProcessTerminationReason reason, gpointer self) {
+                         static_cast<Window*>(self)->listeners_.clear();
                          const auto handler = static_cast<Window*>(self)->settings_.page_terminated;
                          if (handler) handler(reason);
                      }),
@@ -358,6 +371,11 @@ void Window::emit(std::string_view event, const Json& payload) {
                                ",{detail:" + payload.dump() + "}))";
     webkit_web_view_evaluate_javascript(view_, script.data(), static_cast<gssize>(script.size()), nullptr, nullptr,
                                         nullptr, nullptr, nullptr);
+}
+
+bool Window::hears(const std::string& event) const {
+    const auto found = listeners_.find(event);
+    return found != listeners_.end() && found->second > 0;
 }
 
 void Window::destroy() {

@@ -6,6 +6,7 @@
 #include <expected>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -71,6 +72,7 @@ public:
     void request_close();  // as if the user had closed it
     void reload();
     void emit(std::string_view event, const Json& payload);
+    bool hears(const std::string& event) const;  // whether its page listens; one that is loading doesn't yet
     void destroy();  // the object is gone afterwards
 
 private:
@@ -82,6 +84,7 @@ private:
     WindowSettings settings_;
     GtkWindow* window_ = nullptr;
     WebKitWebView* view_ = nullptr;
+    std::map<std::string, int> listeners_;  // by event
     int drop_x_ = 0, drop_y_ = 0;
 };
 
@@ -120,7 +123,7 @@ private:
     bool own_page(const char* uri) const;
     void serve(WebKitURISchemeRequest* request);
     bool decide(WebKitWebView* view, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) const;
-    void receive(const Window& window, JSCValue* message, WebKitScriptMessageReply* reply) const;
+    void receive(Window& window, JSCValue* message, WebKitScriptMessageReply* reply) const;
 
     ShellSettings settings_;
     WebKitWebContext* context_ = nullptr;
