@@ -34,13 +34,13 @@ void measure(WebKitUserContentManager* content, const std::string& screen) {
                      }),
                      nullptr);
     webkit_user_content_manager_register_script_message_handler(content, "done");
-    g_signal_connect(
-        content, "script-message-with-reply-received::bare",
-        G_CALLBACK(+[](WebKitUserContentManager*, JSCValue* value, WebKitScriptMessageReply* reply, gpointer) -> gboolean {
-            webkit_script_message_reply_return_value(reply, value);
-            return true;
-        }),
-        nullptr);
+    g_signal_connect(content, "script-message-with-reply-received::bare",
+                     G_CALLBACK(+[](WebKitUserContentManager*, JSCValue* value, WebKitScriptMessageReply* reply,
+                                    gpointer) -> gboolean {
+                         webkit_script_message_reply_return_value(reply, value);
+                         return true;
+                     }),
+                     nullptr);
     webkit_user_content_manager_register_script_message_handler_with_reply(content, "bare", nullptr);
     std::string source = report;
     replace(source, "BENCH_SCREEN", screen);

@@ -43,8 +43,7 @@ std::string percent_decoded(std::string_view path) {
     const auto digit = [](char c) { return std::string_view("0123456789abcdef").find(static_cast<char>(c | 0x20)); };
     std::string out;
     for (std::size_t i = 0; i < path.size(); ++i) {
-        if (path[i] == '%' && i + 2 < path.size() && g_ascii_isxdigit(path[i + 1]) &&
-            g_ascii_isxdigit(path[i + 2])) {
+        if (path[i] == '%' && i + 2 < path.size() && g_ascii_isxdigit(path[i + 1]) && g_ascii_isxdigit(path[i + 2])) {
             out += static_cast<char>(digit(path[i + 1]) * 16 + digit(path[i + 2]));
             i += 2;
         } else {
@@ -113,8 +112,8 @@ std::optional<window_shell::Asset> Assets::serve(std::string_view request_path) 
     if (path.starts_with('/')) path.erase(0, 1);
     if (path.empty()) path = "index.html";
 
-    for (const std::string& key : {"/" + path, "/" + path + ".html", "/" + path + "/index.html",
-                                   std::string("/index.html")}) {
+    for (const std::string& key :
+         {"/" + path, "/" + path + ".html", "/" + path + "/index.html", std::string("/index.html")}) {
         auto bytes = get(key);
         if (!bytes) {
             g_debug("no asset %s", key.c_str());

@@ -9,7 +9,7 @@ inline constexpr const char* build_id = "sorvela-20261202-040";  // empty: a bui
 inline constexpr const char* release_channel = "stable";
 inline constexpr const char* identifier = "ru.sorvela.desktop";  // also the name of the data directory
 
-inline constexpr const char* site = "https://sorvela.ru";  // the web site, opened in the browser
+inline constexpr const char* site = "https://sorvela.ru";            // the web site, opened in the browser
 inline constexpr const char* api_origin = "https://api.sorvela.ru";  // the account API server
 inline constexpr const char* page_scheme = "sorvela-app";
 

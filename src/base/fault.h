@@ -19,6 +19,6 @@ using FaultHook = std::function<void(std::string_view what)>;
 // Replaces the hook and returns the earlier one. Call it while only one thread runs.
 FaultHook set_fault_hook(FaultHook hook);
 
-// Runs `work`. Anything thrown out of it counts as a fault: one that fault() has not reported yet reaches the hook here.
-// False when the work ended that way.
+// Runs `work`. Anything thrown out of it counts as a fault: one that fault() has not reported yet reaches the hook
+// here. False when the work ended that way.
 bool run_guarded(const std::function<void()>& work);

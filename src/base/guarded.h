@@ -23,8 +23,7 @@ public:
 
     private:
         friend class Guarded;
-        explicit Lock(Guarded& owner)
-            : owner_(&owner), held_(owner.mutex_), faults_(std::uncaught_exceptions()) {}
+        explicit Lock(Guarded& owner) : owner_(&owner), held_(owner.mutex_), faults_(std::uncaught_exceptions()) {}
         Guarded* owner_;
         std::unique_lock<std::mutex> held_;
         int faults_;

@@ -68,8 +68,8 @@ Result path(const Page& page) {
 }
 
 // Inside an AppImage these point into the package: a browser started with them would load our libraries.
-constexpr const char* package_variables[] = {"APPIMAGE",       "APPDIR",           "ARGV0",    "LD_LIBRARY_PATH",
-                                             "LD_PRELOAD",     "GIO_EXTRA_MODULES", "GTK_PATH", "QT_PLUGIN_PATH"};
+constexpr const char* package_variables[] = {
+    "APPIMAGE", "APPDIR", "ARGV0", "LD_LIBRARY_PATH", "LD_PRELOAD", "GIO_EXTRA_MODULES", "GTK_PATH", "QT_PLUGIN_PATH"};
 
 bool start(std::vector<std::string> command) {
     char** environment = g_get_environ();

@@ -7,15 +7,14 @@ namespace commands {
 
 Answer session_status(const Caller& caller, const Arguments&) {
     const auto status = incident::operation("profile_open", "read_local", [&] {
-        return local_command(caller.desktop,
-                             [](auto& local) { return session::Result<Json>(local.status().json()); });
+        return local_command(caller.desktop, [](auto& local) { return session::Result<Json>(local.status().json()); });
     });
     if (!status) return failed(status.error());
     return *status;
 }
 
-// The account's own commands read what they are given, and tell that its service can't be used: this version connects to
-// no server.
+// The account's own commands read what they are given, and tell that its service can't be used: this version connects
+// to no server.
 namespace {
 
 Answer no_service() { return failed(session::SessionError::Unavailable{}); }

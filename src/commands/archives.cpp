@@ -16,8 +16,8 @@ Answer import_deck_archive(const Caller& caller, const Arguments& arguments) {
         path = desktop.intents.archive(*intent);
         if (!path) return failed(library::LibraryError::Missing);
     } else {
-        auto chosen = desktop.choose(caller.window,
-                                     {desktop::FileChoice::Open, "Открыть архив колоды", "*.sorvela", ""});
+        auto chosen =
+            desktop.choose(caller.window, {desktop::FileChoice::Open, "Открыть архив колоды", "*.sorvela", ""});
         if (!chosen) return failed(chosen.error());
         if (!*chosen) return nullptr;
         path = std::move(*chosen);
@@ -37,9 +37,8 @@ Answer save_archive_export(const Caller& caller, const Arguments& arguments) {
     if (server_export || !deck) return failed(library::LibraryError::Forbidden);
 
     Desktop& desktop = caller.desktop;
-    const auto permitted = local_command(desktop, [&](auto& local) {
-        return local.check_local_archive_export(identity, *deck);
-    });
+    const auto permitted =
+        local_command(desktop, [&](auto& local) { return local.check_local_archive_export(identity, *deck); });
     if (!permitted) return failed(permitted.error());
     const auto chosen = desktop.choose(
         caller.window, {desktop::FileChoice::Save, "Сохранить архив колоды", "*.sorvela", "Колода.sorvela"});
@@ -48,9 +47,8 @@ Answer save_archive_export(const Caller& caller, const Arguments& arguments) {
     const auto destination = files::external_destination(**chosen, desktop.data_directory);
     if (!destination) return failed(destination.error());
 
-    const auto saved = local_command(desktop, [&](auto& local) {
-        return local.save_local_archive(identity, *deck, *destination);
-    });
+    const auto saved =
+        local_command(desktop, [&](auto& local) { return local.save_local_archive(identity, *deck, *destination); });
     if (!saved) return failed(saved.error());
     return true;
 }

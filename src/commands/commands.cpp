@@ -49,16 +49,14 @@ constexpr std::array<Command, 31> table{{
     {"update_available", Main, Thread::Main, update_available},
 }};
 
-void run(const Command& command, const Caller& caller, const std::string& arguments,
-         const window_shell::Reply& reply) {
+void run(const Command& command, const Caller& caller, const std::string& arguments, const window_shell::Reply& reply) {
     const bool finished = run_guarded([&] {
         const auto values = Json::parse(arguments);
         if (!values) return reply(std::unexpected("invalid arguments: " + values.error().message));
         reply(command.run(caller, Arguments(command.name, *values)));
     });
     // A fault ended the command: the caller must not wait for ever.
-    if (!finished)
-        reply(std::unexpected(session::UiError::from(session::SessionError::Unavailable{}).json()));
+    if (!finished) reply(std::unexpected(session::UiError::from(session::SessionError::Unavailable{}).json()));
 }
 
 }  // namespace

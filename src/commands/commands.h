@@ -61,8 +61,8 @@ struct Caller {
 
 using Handler = Answer (*)(const Caller&, const Arguments&);
 
-enum class Windows { Main, All };     // All: card windows too
-enum class Thread { Main, Worker };   // only what never waits runs on the main thread
+enum class Windows { Main, All };    // All: card windows too
+enum class Thread { Main, Worker };  // only what never waits runs on the main thread
 
 struct Command {
     std::string_view name;

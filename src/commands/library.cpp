@@ -1,7 +1,7 @@
 // Commands that work on the material of this device. They fail with an error object.
 #include "commands/handlers.h"
-#include "files/user_files.h"
 #include "commands/wrappers.h"
+#include "files/user_files.h"
 #include "incident/operation.h"
 #include "library/identifier.h"
 #include "thumbnail_render/renderer.h"
@@ -29,7 +29,8 @@ incident::Operation stage(const library::Command& command) {
 // Whether open card windows, or the main window beside them, must look at their data anew.
 bool changes_cards(const library::Command& command) {
     using Command = library::Command;
-    if (const auto* sync = std::get_if<Command::Sync>(&command.request)) return sync->request["type"].text() == "resolve";
+    if (const auto* sync = std::get_if<Command::Sync>(&command.request))
+        return sync->request["type"].text() == "resolve";
     return std::holds_alternative<Command::Mutate>(command.request);
 }
 
@@ -58,8 +59,7 @@ Answer local_library(const Caller& caller, const Arguments& arguments) {
     const bool shared = changes_cards(command);
 
     auto answer = incident::operation(operation, phase, [&] {
-        return local_command(desktop,
-                             [&](auto& local) { return local.profile_library(identity, std::move(command)); });
+        return local_command(desktop, [&](auto& local) { return local.profile_library(identity, std::move(command)); });
     });
     if (!answer) {
         const auto error = session::UiError::from(answer.error());
@@ -87,9 +87,8 @@ Answer open_sync_card_window(const Caller& caller, const Arguments& arguments) {
         return problem("Не удалось открыть окно карточки.");
 
     Desktop& desktop = caller.desktop;
-    const auto stored = local_command(desktop, [&](auto& local) {
-        return local.profile_library(identity, {library::Command::Card{card}});
-    });
+    const auto stored = local_command(
+        desktop, [&](auto& local) { return local.profile_library(identity, {library::Command::Card{card}}); });
     if (!stored) return problem("Не удалось открыть локальную карточку.");
     const std::string_view title = (*stored)["summary"]["title"].text();
     const std::string heading = title.empty() ? "Карточка" : std::string(title) + " — Сорвела";

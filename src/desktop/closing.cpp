@@ -1,5 +1,5 @@
-// How windows close. Pages are asked first (window_close.h). The main window closes last: it waits for the card windows,
-// which hold edits of their own, then for running commands, and takes the process with it.
+// How windows close. Pages are asked first (window_close.h). The main window closes last: it waits for the card
+// windows, which hold edits of their own, then for running commands, and takes the process with it.
 #include "desktop/desktop.h"
 
 using window_shell::Shell;
@@ -98,10 +98,9 @@ std::expected<bool, std::string> Desktop::finish_main_close(std::uint32_t reques
             restart = true;
         }
         const auto waited = std::chrono::steady_clock::now() - start;
-        diagnostics.record(
-            "window_close", Json::object(),
-            Json{{"status", "ready"},
-                 {"wait_ms", std::chrono::duration_cast<std::chrono::milliseconds>(waited).count()}});
+        diagnostics.record("window_close", Json::object(),
+                           Json{{"status", "ready"},
+                                {"wait_ms", std::chrono::duration_cast<std::chrono::milliseconds>(waited).count()}});
         return {};
     };
     if (auto closed = close(); !closed) {

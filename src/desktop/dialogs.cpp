@@ -35,24 +35,25 @@ void answer_once(Native* dialog, Done<Answer> done, Read read) {
 }
 
 void ask(GtkWindow* parent, const Question& question, Done<bool> done) {
-    GtkWidget* dialog =
-        gtk_message_dialog_new(parent, GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION, GTK_BUTTONS_NONE, "%s", question.text.c_str());
+    GtkWidget* dialog = gtk_message_dialog_new(parent, GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION, GTK_BUTTONS_NONE, "%s",
+                                               question.text.c_str());
     gtk_window_set_title(GTK_WINDOW(dialog), question.title.c_str());
     gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", question.details.c_str());
     if (!question.stay.empty()) gtk_dialog_add_button(GTK_DIALOG(dialog), question.stay.c_str(), GTK_RESPONSE_CANCEL);
     gtk_dialog_add_button(GTK_DIALOG(dialog), question.go_on.c_str(), GTK_RESPONSE_ACCEPT);
     gtk_dialog_set_default_response(GTK_DIALOG(dialog),
                                     question.stay.empty() ? GTK_RESPONSE_ACCEPT : GTK_RESPONSE_CANCEL);
-    answer_once<bool>(dialog, std::move(done), [](GtkWidget*, int response) { return response == GTK_RESPONSE_ACCEPT; });
+    answer_once<bool>(dialog, std::move(done),
+                      [](GtkWidget*, int response) { return response == GTK_RESPONSE_ACCEPT; });
     gtk_widget_show_all(dialog);
     gtk_window_present(GTK_WINDOW(dialog));
 }
 
 void choose(GtkWindow* parent, const FileChoice& choice, Done<std::optional<std::filesystem::path>> done) {
     const bool save = choice.mode == FileChoice::Save;
-    GtkFileChooserNative* dialog =
-        gtk_file_chooser_native_new(choice.title.c_str(), parent, save ? GTK_FILE_CHOOSER_ACTION_SAVE : GTK_FILE_CHOOSER_ACTION_OPEN,
-                                    save ? "Сохранить" : "Открыть", "Отмена");
+    GtkFileChooserNative* dialog = gtk_file_chooser_native_new(
+        choice.title.c_str(), parent, save ? GTK_FILE_CHOOSER_ACTION_SAVE : GTK_FILE_CHOOSER_ACTION_OPEN,
+        save ? "Сохранить" : "Открыть", "Отмена");
     GtkFileChooser* chooser = GTK_FILE_CHOOSER(dialog);
     gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(dialog), true);
     gtk_file_chooser_set_local_only(chooser, true);
@@ -79,8 +80,8 @@ void print(GtkWindow* parent, WebKitWebView* view, const PrintSetup& setup, Done
     GtkPageSetup* page = gtk_page_setup_new();
     GtkPaperSize* paper = gtk_paper_size_new(setup.paper == PrintSetup::A4 ? GTK_PAPER_NAME_A4 : GTK_PAPER_NAME_LETTER);
     gtk_page_setup_set_paper_size_and_default_margins(page, paper);
-    gtk_page_setup_set_orientation(
-        page, setup.landscape ? GTK_PAGE_ORIENTATION_LANDSCAPE : GTK_PAGE_ORIENTATION_PORTRAIT);
+    gtk_page_setup_set_orientation(page,
+                                   setup.landscape ? GTK_PAGE_ORIENTATION_LANDSCAPE : GTK_PAGE_ORIENTATION_PORTRAIT);
     gtk_paper_size_free(paper);
     // The pages bring their own margins: a sheet laid out for the paper must not be scaled down to what others leave.
     for (const auto set_margin : {gtk_page_setup_set_top_margin, gtk_page_setup_set_bottom_margin,

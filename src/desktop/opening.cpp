@@ -61,10 +61,11 @@ bool offer_after_trouble(Desktop& desktop, bool recovery_asked) {
     incident::prune_draft(desktop.data_directory);
     const auto crash = incident::take_crash(desktop.data_directory);
     if (recovery_asked || recovery::awaiting_start(desktop.data_directory)) {
-        return offer_recovery(desktop, crash ? *crash : new_report(),
-                              "Доступно восстановление локального профиля. При восстановлении текущие данные сохранятся "
-                              "отдельно.",
-                              GoOn::Offered);
+        return offer_recovery(
+            desktop, crash ? *crash : new_report(),
+            "Доступно восстановление локального профиля. При восстановлении текущие данные сохранятся "
+            "отдельно.",
+            GoOn::Offered);
     }
     return !crash || offer_recovery(desktop, *crash, "Предыдущий запуск Сорвелы завершился ошибкой.", GoOn::Offered);
 }

@@ -40,7 +40,9 @@ int fatal(const std::string& text) {
 // Ours alone: the profile holds what the user wrote, and images inside it carry ordinary permissions.
 std::expected<std::filesystem::path, std::string> prepare_data_directory() {
     const auto path = std::filesystem::path(g_get_user_data_dir()) / config::identifier;
-    const auto problem = [&](const std::string& why) { return Problem("Каталог данных " + path.string() + ": " + why); };
+    const auto problem = [&](const std::string& why) {
+        return Problem("Каталог данных " + path.string() + ": " + why);
+    };
     std::error_code error;
     std::filesystem::create_directories(path.parent_path(), error);
     if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) return problem(strerror(errno));
@@ -77,7 +79,8 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
     TRY_LET(const auto launch, instance::Launch::parse(arguments));
     TRY_LET(const auto data_directory, prepare_data_directory());
 
-    // Lives until the process ends: workers may still be waiting for a dialog or an answer when the last window is gone.
+    // Lives until the process ends: workers may still be waiting for a dialog or an answer when the last window is
+    // gone.
     Desktop& desktop = *new Desktop(data_directory, std::move(surroundings).completed());
     TRY_LET(const auto instance,
             instance::Instance::claim(data_directory, launch, [&desktop](const instance::Launch& later) {
@@ -109,7 +112,8 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
         desktop.open_main_window();
     });
     if (!opened) {
-        const auto report = incident::Input(incident::Kind::WebviewTerminated).with_schema_version(desktop.known_schema());
+        const auto report =
+            incident::Input(incident::Kind::WebviewTerminated).with_schema_version(desktop.known_schema());
         desktop.surroundings.present_incident(data_directory, {report, "Не удалось запустить окно Сорвелы.", {}});
         return 1;
     }

@@ -49,7 +49,8 @@ struct Surroundings {
     std::function<void(GtkWindow*, WebKitWebView*, const PrintSetup&, std::function<void(Printed)> done)> print{};
     std::function<bool(const std::string& address)> browse{};
     // Waits for the answer. Main thread, with or without windows.
-    std::function<incident::Choice(const std::filesystem::path& data_directory, const IncidentNotice&)> present_incident{};
+    std::function<incident::Choice(const std::filesystem::path& data_directory, const IncidentNotice&)>
+        present_incident{};
 
     // With the system's own dialogs and browser wherever a part is not given.
     Surroundings completed() &&;

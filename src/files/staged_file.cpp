@@ -10,9 +10,7 @@
 namespace files {
 namespace {
 
-std::unexpected<library::LibraryError> failed() {
-    return std::unexpected(library::LibraryError::file(errno));
-}
+std::unexpected<library::LibraryError> failed() { return std::unexpected(library::LibraryError::file(errno)); }
 
 }  // namespace
 

@@ -83,7 +83,8 @@ std::expected<std::unique_ptr<Instance>, std::string> Instance::claim(const std:
                                                                       const Launch& launch,
                                                                       std::function<void(Launch)> launched) {
     Descriptor directory = Descriptor::open(data_directory, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    Descriptor lock = Descriptor::open(data_directory / "instance.lock", O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+    Descriptor lock =
+        Descriptor::open(data_directory / "instance.lock", O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
     if (!directory || !lock) return std::unexpected("Нет доступа к каталогу данных: " + std::string(strerror(errno)));
 
     // The holder may be starting (no socket yet) or ending (no socket any more): either way the next try tells.

@@ -18,15 +18,15 @@ class Instance {
 public:
     // `launched` hears of later starts, on the listener's thread, from now on until release().
     // Nothing: another process holds the right and has taken this launch over.
-    static std::expected<std::unique_ptr<Instance>, std::string> claim(const std::filesystem::path& data_directory,
-                                                                       const Launch& launch,
-                                                                       std::function<void(Launch)> launched);
+    static std::expected<std::unique_ptr<Instance>, std::string>
+    claim(const std::filesystem::path& data_directory, const Launch& launch, std::function<void(Launch)> launched);
     ~Instance();
     // Lets a new process start, before this one has ended.
     void release();
 
 private:
-    Instance(files::Descriptor lock, files::Descriptor directory) : lock_(std::move(lock)), directory_(std::move(directory)) {}
+    Instance(files::Descriptor lock, files::Descriptor directory)
+        : lock_(std::move(lock)), directory_(std::move(directory)) {}
     bool listen(std::function<void(Launch)> launched);
 
     std::optional<files::Descriptor> lock_;

@@ -23,7 +23,10 @@ std::unexpected<std::string> not_installed() {
 }  // namespace
 
 bool appimage_header(std::string_view bytes) {
-    return bytes.size() >= header_size && bytes.starts_with("\x7F" "ELF") && bytes.substr(8, 3) == "AI\x02";
+    return bytes.size() >= header_size &&
+           bytes.starts_with("\x7F"
+                             "ELF") &&
+           bytes.substr(8, 3) == "AI\x02";
 }
 
 std::optional<std::filesystem::path> appimage_path() {
@@ -44,8 +47,7 @@ bool available() { return appimage_path().has_value(); }
 std::expected<void, std::string> StagedUpdate::install() const {
     const auto installed = appimage_path();
     if (!installed) return not_installed();
-    if (!appimage_header(package_))
-        return std::unexpected("Не удалось проверить подпись и метаданные обновления.");
+    if (!appimage_header(package_)) return std::unexpected("Не удалось проверить подпись и метаданные обновления.");
     struct stat status;
     if (lstat(installed->c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return not_installed();
     auto staged = files::StagedFile::create(installed->parent_path());

@@ -189,8 +189,7 @@ void Shell::serve(WebKitURISchemeRequest* request) {
                                         (settings_.scheme + "://localhost").c_str());
             soup_message_headers_append(headers, "Cache-Control", "max-age=31536000");
             if (!asset->content_security_policy.empty())
-                soup_message_headers_append(headers, "Content-Security-Policy",
-                                            asset->content_security_policy.c_str());
+                soup_message_headers_append(headers, "Content-Security-Policy", asset->content_security_policy.c_str());
             webkit_uri_scheme_response_set_http_headers(response, headers);
             webkit_uri_scheme_request_finish_with_response(request, response);
             g_object_unref(response);
@@ -221,8 +220,8 @@ void Shell::receive(Window& window, JSCValue* message, WebKitScriptMessageReply*
     char* text = jsc_value_to_string(message);
     const std::string_view all = text;
     const auto end = std::min(all.find('\n'), all.size());
-    Call call{window.label(), std::string(all.substr(0, end)),
-              std::string(all.substr(std::min(end + 1, all.size()))), std::move(answer)};
+    Call call{window.label(), std::string(all.substr(0, end)), std::string(all.substr(std::min(end + 1, all.size()))),
+              std::move(answer)};
     g_free(text);
     if (call.command == "listen" || call.command == "unlisten") {
         window.listeners_[call.arguments] += call.command == "listen" ? 1 : -1;
@@ -248,8 +247,9 @@ Window::Window(Shell& shell, WindowSettings settings) : shell_(shell), settings_
     const std::string pages = shell.settings_.scheme + "://localhost/*";
     const char* const allowed[] = {pages.c_str(), nullptr};
     const auto add_script = [&](const std::string& source) {
-        WebKitUserScript* script = webkit_user_script_new(source.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
-                                                          WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, allowed, nullptr);
+        WebKitUserScript* script =
+            webkit_user_script_new(source.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+                                   WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, allowed, nullptr);
         webkit_user_content_manager_add_script(content, script);
         webkit_user_script_unref(script);
     };
@@ -310,8 +310,8 @@ Window::~Window() {
     gtk_widget_destroy(GTK_WIDGET(window_));
 }
 
-// Files dropped from outside go to the owner. The web view would open them in place of the page; drags that began in the
-// page stay its own.
+// Files dropped from outside go to the owner. The web view would open them in place of the page; drags that began in
+// the page stay its own.
 void Window::accept_drops() {
     static const GdkAtom files = gdk_atom_intern_static_string("text/uri-list");
     static const auto foreign = [](GdkDragContext* context) {
@@ -324,15 +324,16 @@ void Window::accept_drops() {
                          return true;
                      }),
                      nullptr);
-    g_signal_connect(view_, "drag-drop",
-                     G_CALLBACK(+[](GtkWidget* view, GdkDragContext* context, int x, int y, guint time, gpointer self) -> gboolean {
-                         if (!foreign(context)) return false;
-                         static_cast<Window*>(self)->drop_x_ = x;
-                         static_cast<Window*>(self)->drop_y_ = y;
-                         gtk_drag_get_data(view, context, files, time);
-                         return true;
-                     }),
-                     this);
+    g_signal_connect(
+        view_, "drag-drop",
+        G_CALLBACK(+[](GtkWidget* view, GdkDragContext* context, int x, int y, guint time, gpointer self) -> gboolean {
+            if (!foreign(context)) return false;
+            static_cast<Window*>(self)->drop_x_ = x;
+            static_cast<Window*>(self)->drop_y_ = y;
+            gtk_drag_get_data(view, context, files, time);
+            return true;
+        }),
+        this);
     g_signal_connect(view_, "drag-data-received",
                      G_CALLBACK(+[](GtkWidget* view, GdkDragContext* context, int, int, GtkSelectionData* data, guint,
                                     guint time, gpointer self) {

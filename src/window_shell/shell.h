@@ -68,12 +68,12 @@ public:
     GtkWindow* widget() const { return window_; }
     WebKitWebView* view() const { return view_; }
 
-    void present();       // shows it and brings it to the front
+    void present();        // shows it and brings it to the front
     void request_close();  // as if the user had closed it
     void reload();
     void emit(std::string_view event, const Json& payload);
     bool hears(const std::string& event) const;  // whether its page listens; one that is loading doesn't yet
-    void destroy();  // the object is gone afterwards
+    void destroy();                              // the object is gone afterwards
 
 private:
     friend class Shell;
@@ -89,8 +89,8 @@ private:
 };
 
 struct ShellSettings {
-    std::string scheme;                    // pages live at scheme://localhost/
-    std::filesystem::path data_directory;  // local storage and the like
+    std::string scheme;                                                  // pages live at scheme://localhost/
+    std::filesystem::path data_directory;                                // local storage and the like
     std::function<std::optional<Asset>(const std::string& path)> asset;  // called on a worker
     std::function<void(Call)> call;                                      // called on the main thread
     std::function<void(const std::string& url)> open_link;               // http and https links that want a window
@@ -109,7 +109,7 @@ public:
     const std::vector<std::unique_ptr<Window>>& windows() const { return windows_; }
     WebKitWebContext* context() const { return context_; }
 
-    void run();   // returns after quit()
+    void run();  // returns after quit()
     void quit();
     void close_all();  // ends the pages in order, so that their storage is written
 

@@ -38,13 +38,15 @@ void allow_automation(window_shell::Shell& shell) {
     g_signal_connect(shell.context(), "automation-started", G_CALLBACK(started), &shell);
 }
 
-// Stands in for the user before dialogs and the browser. Each question is a line in FOLDER/asked; its answer is the file
-// FOLDER/answer, which may come earlier or later and is used up.
+// Stands in for the user before dialogs and the browser. Each question is a line in FOLDER/asked; its answer is the
+// file FOLDER/answer, which may come earlier or later and is used up.
 class Answers {
 public:
     explicit Answers(std::filesystem::path folder) : folder_(std::move(folder)) {}
 
-    void note(const Json& question) const { std::ofstream(folder_ / "asked", std::ios::app) << question.dump() << "\n"; }
+    void note(const Json& question) const {
+        std::ofstream(folder_ / "asked", std::ios::app) << question.dump() << "\n";
+    }
 
     void ask(const Json& question, std::function<void(std::string)> done) const {
         note(question);
@@ -90,10 +92,11 @@ void answer_from(const Answers& answers, desktop::Surroundings& surroundings) {
         });
     };
     surroundings.print = [answers](GtkWindow*, WebKitWebView*, const desktop::PrintSetup& setup, auto done) {
-        answers.ask(Json{{"print", setup.paper == desktop::PrintSetup::A4 ? "a4" : "letter"}, {"landscape", setup.landscape}},
-                    [done](const std::string& answer) {
-                        done(answer == "ok" ? desktop::Printed::Done : desktop::Printed::Failed);
-                    });
+        answers.ask(
+            Json{{"print", setup.paper == desktop::PrintSetup::A4 ? "a4" : "letter"}, {"landscape", setup.landscape}},
+            [done](const std::string& answer) {
+                done(answer == "ok" ? desktop::Printed::Done : desktop::Printed::Failed);
+            });
     };
     surroundings.present_incident = [answers](const std::filesystem::path&, const desktop::IncidentNotice& notice) {
         const auto answer = answers.ask_now(Json{{"incident", notice.message},

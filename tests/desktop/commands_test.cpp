@@ -13,12 +13,12 @@ namespace {
 TEST(Commands, CardWindowsMayCallEight) {
     std::vector<std::string> allowed;
     for (const char* name :
-         {"ai_request",          "ai_statistics",     "archive_http",        "check_update",     "desktop_started",
-          "finish_close",        "import_deck_archive", "incident_origin",   "install_update",   "local_library",
-          "open_account_page",   "open_sync_card_window", "print_document",  "profile_http",     "read_image_drop",
-          "render_thumbnail",    "request_window_close", "save_archive_export", "save_diagnostics", "save_incident",
-          "send_incident",       "session_billing",   "session_devices",     "session_login",    "session_logout",
-          "session_revalidate",  "session_revoke_device", "session_status",  "sync_http",        "take_intents",
+         {"ai_request",         "ai_statistics",         "archive_http",        "check_update",     "desktop_started",
+          "finish_close",       "import_deck_archive",   "incident_origin",     "install_update",   "local_library",
+          "open_account_page",  "open_sync_card_window", "print_document",      "profile_http",     "read_image_drop",
+          "render_thumbnail",   "request_window_close",  "save_archive_export", "save_diagnostics", "save_incident",
+          "send_incident",      "session_billing",       "session_devices",     "session_login",    "session_logout",
+          "session_revalidate", "session_revoke_device", "session_status",      "sync_http",        "take_intents",
           "update_available"}) {
         const auto* command = commands::find(name);
         ASSERT_TRUE(command) << name;
@@ -26,9 +26,9 @@ TEST(Commands, CardWindowsMayCallEight) {
         EXPECT_FALSE(commands::allowed(*command, "thumbnail")) << name;
         if (commands::allowed(*command, "sync-card-01")) allowed.emplace_back(name);
     }
-    EXPECT_THAT(allowed, testing::ElementsAre("finish_close", "incident_origin", "local_library", "read_image_drop",
-                                              "request_window_close", "save_incident", "send_incident",
-                                              "session_status"));
+    EXPECT_THAT(allowed,
+                testing::ElementsAre("finish_close", "incident_origin", "local_library", "read_image_drop",
+                                     "request_window_close", "save_incident", "send_incident", "session_status"));
     EXPECT_FALSE(commands::find("emit"));
 }
 
@@ -39,15 +39,18 @@ TEST(Commands, NameTheBadArgument) {
               Json("invalid args `requestId` for command `finish_close`: invalid type: string \"x\", expected u32"));
     EXPECT_EQ(arguments.read<std::string>("id").error(),
               Json("invalid args `id` for command `finish_close`: command finish_close missing required key id"));
-    for (const char* unset : {"confirmed", "absent"}) EXPECT_EQ(arguments.read<std::optional<bool>>(unset).value(), std::nullopt);
+    for (const char* unset : {"confirmed", "absent"})
+        EXPECT_EQ(arguments.read<std::optional<bool>>(unset).value(), std::nullopt);
 }
 
 TEST(Browser, BuildsAddressesOfTheSiteOnly) {
     const auto address = [](browser::Page page) { return browser::address(page).value_or("refused"); };
     const auto buy = [&](Json selection) { return address({"billing", selection, {}, {}}); };
     EXPECT_THAT(address({"program", {}, {}, "spanish-a1"}), testing::EndsWith("/marketplace/programs/spanish-a1"));
-    EXPECT_THAT(buy({{"kind", "plan"}, {"plan", "pro"}, {"interval", "year"}}), testing::EndsWith("?plan=pro&interval=year"));
-    EXPECT_THAT(buy({{"kind", "resource"}, {"resource", "ai"}, {"offer", "a&b=c"}}), testing::EndsWith("offer=a%26b%3Dc"));
+    EXPECT_THAT(buy({{"kind", "plan"}, {"plan", "pro"}, {"interval", "year"}}),
+                testing::EndsWith("?plan=pro&interval=year"));
+    EXPECT_THAT(buy({{"kind", "resource"}, {"resource", "ai"}, {"offer", "a&b=c"}}),
+                testing::EndsWith("offer=a%26b%3Dc"));
     EXPECT_EQ(buy({{"kind", "plan"}, {"plan", "free"}, {"interval", "year"}}), "refused");
     EXPECT_EQ(address({"program", {}, {}, "../login"}), "refused");
     EXPECT_EQ(address({"deck", {}, "1", {}}), "refused");

@@ -49,9 +49,10 @@ TEST(Instance, OfManyStartsAtOneMomentOneStaysAndHearsTheOthers) {
         std::vector<std::jthread> threads;
         for (int i = 0; i < starts; ++i)
             threads.emplace_back([&, i] {
-                auto claimed = instance::Instance::claim(folder, {Launch::File, "/a.sorvela"}, [&](const Launch& launch) {
-                    heard += launch == Launch{Launch::File, "/a.sorvela"};
-                });
+                auto claimed =
+                    instance::Instance::claim(folder, {Launch::File, "/a.sorvela"}, [&](const Launch& launch) {
+                        heard += launch == Launch{Launch::File, "/a.sorvela"};
+                    });
                 ASSERT_TRUE(claimed) << claimed.error();
                 stayed += *claimed != nullptr;
                 instances[i] = std::move(*claimed);

@@ -12,8 +12,8 @@ namespace {
 TEST(DiagnosticsReport, CountsEachImageOnceAndWhatWaitsForTheServer) {
     test::Profile profile;
     const auto info = [&] {
-        return test::must(diagnostics::storage_info(profile.connection(), library::installation_user,
-                                                    profile.installation_id));
+        return test::must(
+            diagnostics::storage_info(profile.connection(), library::installation_user, profile.installation_id));
     };
     EXPECT_EQ(info(), test::json("{'associatedBytes':0,'pendingOperations':0,'schemaVersion':23}"));
     profile.run("INSERT INTO local_assets VALUES (?,'a','hash','image/png',100),(?,'b','other','image/png',7)",

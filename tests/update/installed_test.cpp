@@ -10,7 +10,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-const std::string package = std::string("\x7F" "ELF\0\0\0\0AI\x02", 11);
+const std::string package = std::string("\x7F"
+                                        "ELF\0\0\0\0AI\x02",
+                                        11);
 
 TEST(InstalledUpdate, ReplacesOnlyAnInstalledAppImage) {
     const auto folder = fs::temp_directory_path() / ("sorvela-update-" + std::to_string(getpid()));
@@ -29,7 +31,8 @@ TEST(InstalledUpdate, ReplacesOnlyAnInstalledAppImage) {
     EXPECT_FALSE(available(folder));
     EXPECT_FALSE(available(folder / "link"));
     EXPECT_FALSE(available(write("short", package.substr(0, 10))));
-    EXPECT_FALSE(available(write("plain", "\x7F" "ELF        ")));
+    EXPECT_FALSE(available(write("plain", "\x7F"
+                                          "ELF        ")));
     ASSERT_TRUE(available(installed));
 
     chmod(installed.c_str(), 04755);
