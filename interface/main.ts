@@ -6,6 +6,7 @@ import { instrumentRouter, startIncidentEvent } from '@/incident/trail'
 import { incidentState, incidentTransportKey, type IncidentTransport } from '@/incident/transport'
 import { backdropClick } from '@/shared/backdropClick'
 import { installEditorCloseGuard } from '@/shared/closeGuard'
+import { installFieldKeys } from '@/shared/fieldKeys'
 import { nativeImageDropKey } from '@/shared/provided'
 import { useUiStore } from '@/shared/ui'
 import ApplicationRoot from './desktop/ApplicationRoot.vue'
@@ -23,12 +24,6 @@ const incidentTransport: IncidentTransport = {
 /** The font comes with the sheet but is decoded on first use: without this the first texts would jump. */
 const interfaceFont = () => document.fonts.load('14px "Inter Variable"', 'Сорвела Sorvela').catch(() => undefined)
 
-/** Outside a field "select all" would mark the labels of buttons, and what is pasted next would miss its place. */
-function keepLabelsUnselected(event: KeyboardEvent) {
-  const field = event.target instanceof HTMLElement && (event.target.isContentEditable || 'value' in event.target)
-  if ((event.ctrlKey || event.metaKey) && event.code === 'KeyA' && !field) event.preventDefault()
-}
-
 async function start() {
   const isCardWindow = window.sorvelaSyncCardWindow !== undefined
   const router = createDesktopRouter()
@@ -40,7 +35,7 @@ async function start() {
   instrumentRouter(router)
   const started = startIncidentEvent({ operation: 'app_start', phase: 'prepare' })
   installEditorCloseGuard(router)
-  document.addEventListener('keydown', keepLabelsUnselected)
+  installFieldKeys()
 
   if (isCardWindow) router.beforeEach((to) => to.path === '/sync-card')
   await Promise.all([router.push(isCardWindow ? '/sync-card' : '/library'), interfaceFont()])

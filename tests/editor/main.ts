@@ -7,6 +7,7 @@ import { events, session } from '@/desktop/bridge'
 import { PendingWrites } from '@/desktop/pendingWrites'
 import { answerCloseRequest } from '@/desktop/windowClose'
 import ApiCardEditModal from '@/editor/ApiCardEditModal.vue'
+import { installFieldKeys } from '@/shared/fieldKeys'
 import GlobalConfirm from '@/shared/GlobalConfirm.vue'
 import GlobalToast from '@/shared/GlobalToast.vue'
 import '../../interface/styles'
@@ -44,6 +45,7 @@ const page = defineComponent(() => () => [
   h(GlobalConfirm),
 ])
 
+installFieldKeys()
 createApp(page).use(createPinia()).mount('#app')
 void events.close((requestId) =>
   answerCloseRequest(requestId, { settleWrites: () => writes.settle(), prepare() {}, recover() {} }),

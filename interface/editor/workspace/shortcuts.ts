@@ -1,6 +1,8 @@
+import { letterOf } from '@/shared/fieldKeys'
+
 /** What a key press in the editor means; nothing for keys that belong to the element they were pressed in. */
 export type Shortcut =
-  | { kind: 'save' | 'undo' | 'redo' | 'undoText' | 'redoText' | 'group' | 'ungroup' | 'duplicate' | 'remove' }
+  | { kind: 'save' | 'undo' | 'redo' | 'group' | 'ungroup' | 'duplicate' | 'remove' }
   | { kind: 'move'; x: number; y: number }
 
 const arrows: Record<string, readonly [number, number]> = {
@@ -9,10 +11,6 @@ const arrows: Record<string, readonly [number, number]> = {
   ArrowUp: [0, -1],
   ArrowDown: [0, 1],
 }
-
-/** Letters by their place on the keyboard: shortcuts work in the Russian layout too. */
-const letterOf = (event: KeyboardEvent) =>
-  /^Key[A-Z]$/.test(event.code) ? event.code.slice(3).toLowerCase() : event.key.toLowerCase()
 
 export function shortcutOf(event: KeyboardEvent): Shortcut | null {
   if (event.defaultPrevented || event.isComposing || event.altKey) return null
@@ -27,9 +25,7 @@ export function shortcutOf(event: KeyboardEvent): Shortcut | null {
   const text = target?.isContentEditable === true
   const history = command && (letter === 'z' || letter === 'y')
   const back = letter === 'z' && !event.shiftKey
-  // The web view binds no keys to its own undo inside texts.
-  if (history && (text || target?.localName === 'textarea')) return { kind: back ? 'undoText' : 'redoText' }
-  if (history && !field) return { kind: back ? 'undo' : 'redo' }
+  if (history && !field && !text) return { kind: back ? 'undo' : 'redo' }
   if (inBlockList) return null
   if (command && letter === 'd' && !field) return { kind: 'duplicate' }
   if (field || text) return null
