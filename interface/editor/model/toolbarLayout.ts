@@ -33,6 +33,8 @@ export interface BarPlace {
 
 export const barThickness = 42
 const gap = 8
+/** How far a bar may reach past the end of its block before it stands up beside it. */
+const overhang = 60
 
 /**
  * Puts the block's toolbar above the block, below it when there is no room, and beside a block narrower than the bar.
@@ -49,7 +51,7 @@ export function placeBlockBar(
   const below = visible.y + visible.h - block.y - block.h >= needed
   const left = block.x - visible.x
   const right = visible.x + visible.w - block.x - block.w
-  const beside = Math.max(left, right) >= needed && (block.w + 2 < length || (!above && !below))
+  const beside = Math.max(left, right) >= needed && (block.w + overhang < length || (!above && !below))
   const direction = turned ?? (beside ? 'vertical' : 'horizontal')
   if (direction === 'horizontal') {
     const size = Math.min(length, visible.w)
