@@ -16,7 +16,9 @@ it('forgets the look that joined lines bring along, but not a colour of their ow
 
 it('takes the whole word around a bare caret', () => {
   const text = document.createTextNode('окно при\u00adёма_2-го, да')
+  document.body.append(text)
   const range = document.createRange()
   range.setStart(text, 8)
+  range.collapse(true)
   expect(wordRange(range).toString()).toBe('при\u00adёма_2-го')
 })
