@@ -42,3 +42,9 @@ export function usePages<Answer extends Page<unknown>>(
     more: () => answer.value?.nextCursor && load(answer.value.nextCursor),
   }
 }
+
+/** A list of any rows, for what only frames it. */
+export type Pages = Pick<
+  ReturnType<typeof usePages<Page<unknown>>>,
+  'items' | 'answer' | 'loading' | 'error' | 'load' | 'more'
+>
