@@ -30,7 +30,7 @@ const samples =
 export const textStyles = list(
   'option.text',
   ['p', 'h0', 'h1', 'h2', 'small'],
-  samples({ p: 'Аа', h0: 'З1', h1: 'З2', h2: 'З3', small: 'аа' }),
+  samples({ p: 'Аа', h0: 'H1', h1: 'H2', h2: 'H3', small: 'аа' }),
 )
 export const inlineOptions = list(
   'option.inline',
