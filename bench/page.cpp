@@ -70,7 +70,7 @@ int main(int argc, char** argv) {
     if (argc > 1 && std::string(argv[1]) == "bare") return run_bare();
     desktop::Surroundings surroundings;
     surroundings.new_view = [](WebKitWebContext* context, WebKitUserContentManager* content, WebKitSettings* settings) {
-        measure(content, "'.library-content .list-state__icon, .library-content .deck-tile'");
+        measure(content, "'[data-screen=library]'");
         return WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context, "user-content-manager",
                                             content, "settings", settings, nullptr));
     };
