@@ -17,6 +17,9 @@ test('unsaved work is asked about on every way out of the editor', async () => {
   await app.click('text=Столицы Европы')
   await app.click(`text=${cardTitles[0]}`)
   await app.find('.workspace-page')
+  await tool('Настройки карточки') // of a card without a description
+  await app.find('text=Описание карточки')
+  await app.click('text=Отмена')
   await tool('Следующая карточка')
   await expect.poll(title).toBe(cardTitles[1])
 

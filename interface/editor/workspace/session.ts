@@ -1,4 +1,5 @@
 import { computed, shallowReactive, shallowRef } from 'vue'
+import { normalizeDescription } from '@/document/bundle'
 import { cleanCardReferences } from '@/document/references'
 import type { TableCellAddress } from '@/document/rendererTypes'
 import { normalizeDocument } from '@/document/normalize'
@@ -26,7 +27,12 @@ export type EditorSession = ReturnType<typeof createSession>
 
 /** One open card: its content and history, what is selected and which block is edited inside. */
 export function createSession(opened: CardBundle, options: SessionOptions) {
-  const bundle = { ...opened, document: cleanCardReferences(normalizeDocument(opened.document)) }
+  const bundle = {
+    ...opened,
+    // Cards from elsewhere may come without one.
+    description: normalizeDescription(opened.description ?? ''),
+    document: cleanCardReferences(normalizeDocument(opened.document)),
+  }
   const settlers = new Set<() => void>()
   const history = shallowReactive(
     new EditorHistory(bundle, {
