@@ -234,6 +234,39 @@ test('a drawing keeps the strokes of the pen, and a link leads to another card',
   expect(links).toMatchObject([{ target: other }])
 })
 
+test('in a narrow window a block is written in over the whole window', async () => {
+  await app.resize(360, 480)
+  const text = '.workspace-node.node-text:last-of-type'
+  const write = async (words: string, end: string) => {
+    await app.mouse(text, { clicks: 2 })
+    await app.find('.focused-editor [contenteditable]')
+    await app.keys(words)
+    await tool(end)
+    await app.until(() => !document.querySelector('.focused-editor'))
+  }
+  await write(' на ладони', 'Применить изменения и выйти')
+  await write(' лишнее', 'Отменить изменения и выйти')
+  expect(await app.text(text)).toMatch(/на ладони\s*$/)
+  await app.keys(Key.Control + 'z')
+  expect(await app.text(text)).toContain('на ладони лишнее')
+  await app.keys(Key.Control + 'z')
+
+  await press('.node-table', 2)
+  await app.eval(() => document.querySelector<HTMLElement>('.node-table [contenteditable]')!.focus())
+  await tool('Редактировать текст ячейки на весь экран')
+  await app.find('.focused-editor [contenteditable]')
+  await app.keys(' в ячейке')
+  await tool('Применить изменения и выйти')
+  await save()
+  expect(JSON.stringify((await stored()).document)).toMatch(/на ладони.* в ячейке|в ячейке.*на ладони/)
+  expect(JSON.stringify((await stored()).document)).not.toContain('лишнее')
+
+  await tool('Показать вопросы и тесты')
+  await app.click('.assessment-rail--panel button')
+  await app.click('text=Отмена')
+  await app.resize(1400, 960)
+})
+
 test('a crash costs the last moments only, and the work can still be thrown away', async () => {
   await tool('Открыть фигуры')
   await app.click('text=Добавить эллипс')

@@ -15,6 +15,10 @@ export function isCompactWindow({ width, height }: WindowSize, { coarse }: Point
   return width <= 760 || (coarse && Math.min(width, height) <= 800 && Math.max(width, height) <= 1366)
 }
 
+/** Too little room for a page and its tools side by side. */
+export const isPhoneWindow = ({ width, height }: WindowSize, { coarse }: PointerKind) =>
+  width <= 760 || (coarse && height <= 500)
+
 /** Small windows leave no room around a dialog. On a tablet the user may still ask for one. */
 export function isFullScreen(size: WindowSize, pointer: PointerKind, chosen: boolean | null): boolean {
   if (isCompactWindow(size, pointer)) return true

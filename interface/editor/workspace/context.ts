@@ -5,6 +5,7 @@ import type { EditorSession } from './session'
 import type { BlockGestures } from './useBlockGestures'
 import type { BlockActions } from './useBlocks'
 import type { CardLinks } from './useCardLinks'
+import type { FocusedEditing } from './useFocusedEditing'
 import type { ImageEditing } from './useImages'
 import type { TableEditing } from './useTableEditing'
 import type { TextEditing } from './useTextEditing'
@@ -15,6 +16,7 @@ export interface EditorContext {
   blocks: BlockActions
   gestures: BlockGestures
   text: TextEditing
+  focused: FocusedEditing
   tables: TableEditing
   images: ImageEditing
   links: CardLinks

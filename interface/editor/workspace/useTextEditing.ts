@@ -187,7 +187,8 @@ export function useTextEditing(session: EditorSession) {
     async openText(nodeId: string, at: { x: number; y: number } | null) {
       await nextTick()
       const element = elements.get(nodeId)
-      if (!element) return
+      // It may be written in elsewhere, over the whole window.
+      if (!element?.isContentEditable) return
       element.focus({ preventScroll: true })
       if (at) dom.placeCaretAt(element, at.x, at.y)
       else dom.placeCaretAtEnd(element)
