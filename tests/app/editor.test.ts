@@ -236,6 +236,8 @@ test('a drawing keeps the strokes of the pen, and a link leads to another card',
 
 test('in a narrow window a block is written in over the whole window', async () => {
   await app.resize(360, 480)
+  await app.until(() => innerWidth === 360 && document.querySelector('.assessment-rail__toggle'))
+  await settled()
   const text = '.workspace-node.node-text:last-of-type'
   const write = async (words: string, end: string) => {
     await app.mouse(text, { clicks: 2 })
