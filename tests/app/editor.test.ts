@@ -31,7 +31,11 @@ const kinds = (nodes: CardNode[]) => nodes.map((node) => (node.type === 'shape' 
 
 async function save() {
   await app.keys(Key.Control + 's')
-  await app.until(() => document.querySelector<HTMLButtonElement>('.workspace-actions .btn-primary')?.disabled)
+  // The button is disabled while the save runs, too, and undo waits for its end.
+  await app.until(() => {
+    const button = document.querySelector<HTMLButtonElement>('.workspace-actions .btn-primary')
+    return button?.disabled && button.innerText.trim() === 'Сохранить'
+  })
 }
 
 /** Gives an event of the clipboard or of drag and drop what another application would put into it. */

@@ -48,7 +48,7 @@ const ink = ({ base64, width, height }: Picture) =>
 
 test('cards are drawn off screen, one at a time', async () => {
   // Both from within the page: the driver sends its calls one after another.
-  const [first, second] = await app.eval(
+  const answers = await app.eval(
     (one, two) => {
       type Shell = { sorvela: { invoke(command: string, args: object): Promise<Picture> } }
       const { sorvela } = window as unknown as Shell
@@ -57,10 +57,11 @@ test('cards are drawn off screen, one at a time', async () => {
       )
     },
     card('flowchart LR\n  A[Начало] --> B[Результат]'),
-    card('flowchart LR\n  A'),
+    card('flowchart LR\n  C[Раньше] --> D[Позже]'),
   )
-  expect(second).toEqual({ status: 'rejected', reason: refused })
-  const picture = (first as PromiseFulfilledResult<Picture>).value
+  // Either may come first: each call has a worker of its own.
+  expect(answers).toContainEqual({ status: 'rejected', reason: refused })
+  const picture = answers.find((answer) => answer.status === 'fulfilled')!.value
   expect([picture.width, picture.height]).toEqual([298, 200])
   expect(await ink(picture)).toBeGreaterThan(0.05)
 

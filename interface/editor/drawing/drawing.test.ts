@@ -12,11 +12,13 @@ function setup(strokes: DrawingStroke[] = []) {
   const node = { ...newDrawingNode({ card: page }), strokes }
   const warn = vi.fn()
   let copied: CopiedStrokes | null = null
+  let left = false
   const drawing = new DrawingController({
     cardId: () => 'card',
     page: () => page,
     zoom: () => 1,
-    node: () => node,
+    node: () => (left ? null : node),
+    strokes: () => node.strokes,
     replace: (_, next) => ((node.strokes = next), true),
     warn,
     copied: () => copied,
@@ -28,7 +30,7 @@ function setup(strokes: DrawingStroke[] = []) {
     drawing.pointerMove(1, rest)
     drawing.pointerUp(1, rest.at(-1) ?? first!)
   }
-  return { node, warn, drawing, drag }
+  return { node, warn, drawing, drag, leave: () => ((left = true), drawing.reset()) }
 }
 
 const stroke = (...points: [number, number][]): DrawingStroke => ({
@@ -41,6 +43,14 @@ const stroke = (...points: [number, number][]): DrawingStroke => ({
 })
 
 beforeEach(() => void vi.useFakeTimers())
+
+it('keeps a stroke whose drawing is left at once', () => {
+  const { node, drag, leave } = setup()
+  drag([50, 50], [200, 90])
+  leave()
+  vi.runAllTimers()
+  expect(node.strokes).toHaveLength(1)
+})
 
 it('drops points of a straight line but keeps corners and crossings', () => {
   const line = new StrokeSimplifier({ x: 0, y: 0 })

@@ -41,6 +41,8 @@ export interface DrawingHost {
   zoom: () => number
   /** The drawing being edited; none while it is locked, hidden or left. */
   node: () => DrawingNode | null
+  /** What a drawing of the card holds now, also after it was left; none once it is gone. */
+  strokes: (nodeId: string) => DrawingStroke[] | undefined
   /** Stores new strokes in the card; false when its limits refuse them. */
   replace: (nodeId: string, strokes: DrawingStroke[]) => boolean
   warn: (message: string) => void
@@ -292,13 +294,14 @@ export class DrawingController {
   }
 
   private store({ points, cardId, nodeId, page, color, width, opacity }: PendingStroke) {
-    const node = this.host.node()
-    if (cardId !== this.host.cardId() || node?.id !== nodeId) return
+    // Leaving the drawing right after the pen was lifted must not cost the last stroke.
+    const strokes = cardId === this.host.cardId() ? this.host.strokes(nodeId) : undefined
+    if (!strokes) return
     const stroke: DrawingStroke = { color, width, points: storedPoints(points, page) }
     if (opacity !== 'solid') stroke.opacity = opacity
     // Rounding to stored units may step over the margin by one.
     const fitted = keepsMargins(stroke) ? [stroke] : moveStrokes([stroke], {}, page, true)
-    if (!fitted || !this.host.replace(nodeId, [...node.strokes, ...fitted])) this.host.warn(drawingMessages.lost)
+    if (!fitted || !this.host.replace(nodeId, [...strokes, ...fitted])) this.host.warn(drawingMessages.lost)
   }
 
   private settleWaiting() {

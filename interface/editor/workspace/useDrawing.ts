@@ -16,6 +16,10 @@ export function useDrawing(session: EditorSession) {
       page: () => session.document.value.card,
       zoom: () => session.zoom.value,
       node,
+      strokes(nodeId) {
+        const found = session.document.value.nodes.find((each) => each.id === nodeId)
+        return found?.type === 'drawing' ? found.strokes : undefined
+      },
       replace(nodeId, strokes) {
         const { document } = session.history.bundle
         const nodes = document.nodes.map((each) => (each.id === nodeId ? { ...each, strokes } : each))
