@@ -1,5 +1,3 @@
-import type { CardBundle } from './types'
-
 /**
  * A deep copy of plain data. Picked files and other objects with a class of their own are shared, not copied: a JSON copy
  * would lose them, and structuredClone refuses reactive objects.
@@ -10,8 +8,4 @@ export function clonePlain<Value>(value: Value): Value {
   const prototype = Object.getPrototypeOf(value)
   if (prototype !== Object.prototype && prototype !== null) return value
   return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, clonePlain(item)])) as Value
-}
-
-export function cloneBundle(bundle: CardBundle): CardBundle {
-  return clonePlain(bundle)
 }

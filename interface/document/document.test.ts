@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { card, drawing, shape, table, text } from '../../tests/gallery/build'
 import { adoptQuestionIds, assignmentProblem, localDocumentHash, normalizeDescription } from './bundle'
-import { cloneBundle } from './clone'
+import { clonePlain } from './clone'
 import { keepsMargins, moveStrokes, pagePoints, storedPoints, strokeMargins } from './drawing'
 import {
   newDiagramNode,
@@ -124,8 +124,8 @@ describe('saving', () => {
     const bundle = card('portrait', [])
     const file = new File(['x'], 'x.png')
     bundle.assets = [{ id: 'a', name: 'x.png', mimeType: 'image/png', url: 'blob:x', source: 'local', file }]
-    expect(cloneBundle(bundle).assets[0]!.file).toBe(file)
-    expect(localDocumentHash(cloneBundle(bundle))).toBe(localDocumentHash(bundle))
+    expect(clonePlain(bundle).assets[0]!.file).toBe(file)
+    expect(localDocumentHash(clonePlain(bundle))).toBe(localDocumentHash(bundle))
   })
 
   test('an undo copy made before the save takes over the ids of its questions', () => {
@@ -133,7 +133,7 @@ describe('saving', () => {
     const item = { clientKey: 'quiz_item_1', text: 'a', explanation: '', isCorrect: true }
     copy.recallItems = [{ clientKey: 'recall_1', prompt: 'a', answer: 'b', context: { kind: 'card' } }]
     copy.quizzes = [{ clientKey: 'quiz_1', prompt: 'a', position: 1, context: { kind: 'card' }, items: [item] }]
-    const saved = cloneBundle(copy)
+    const saved = clonePlain(copy)
     saved.recallItems[0]!.id = 'R'
     saved.quizzes[0]!.id = 'Q'
     saved.quizzes[0]!.items[0]!.id = 'I'

@@ -12,29 +12,6 @@ function clamp(value: number, least: number, most: number): number {
   return Math.min(most, Math.max(least, value))
 }
 
-/** The cell position under the pointer. `box` is the page as it lies on the screen, `page` its size before scaling. */
-export function pointToGrid(
-  pointer: Point,
-  box: { left: number; top: number },
-  page: { width: number; height: number },
-  scale: number,
-  { cell = gridCell, snap = 1 }: { cell?: number; snap?: number } = {},
-): Point {
-  const position = (offset: number, length: number) =>
-    clamp(Math.round(offset / (cell * scale) / snap) * snap, 0, Math.floor(length / cell))
-  return { x: position(pointer.x - box.left, page.width), y: position(pointer.y - box.top, page.height) }
-}
-
-export function clampToGrid(position: number, size: number, count: number): { position: number; size: number } {
-  const fitting = clamp(size, 1, count)
-  return { position: clamp(position, 0, count - fitting), size: fitting }
-}
-
-export function centerInGrid(size: number, count: number): { position: number; size: number } {
-  const fitting = clamp(size, 1, count)
-  return { position: Math.floor((count - fitting) / 2), size: fitting }
-}
-
 /** The largest box with the image's proportions that leaves a cell free on every side of the page. */
 export function fitImageSize(
   image: { width: number; height: number },

@@ -1,9 +1,5 @@
 import type { Thumbnail } from '@/desktop/localLibraryTypes'
 
-/** The image is missing or older than the card. */
-export const isOutdated = (thumbnail: Thumbnail | null | undefined) =>
-  !thumbnail || ['missing', 'pending', 'stale'].includes(thumbnail.status)
-
 export function placeholderText(thumbnail: Thumbnail | null | undefined, emptyText?: string, loading = false): string {
   const status = thumbnail?.status ?? 'missing'
   if (thumbnail?.url) return status === 'stale' ? 'Обновляется' : ''
