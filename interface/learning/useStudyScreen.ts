@@ -1,12 +1,10 @@
-import { computed, ref, shallowRef } from 'vue'
+import { computed, shallowRef } from 'vue'
 import type { CardSnapshot, DeckStudy, DeckView } from '@/desktop/localLibraryTypes'
-import { errorCode, errorMessage } from '@/shared/errors'
 import type { ToastType } from '@/shared/ui'
-import { LearningRouteUpdated } from './learningRouteUpdated'
 import type { LocalLearning } from './localLearning'
 import type { AttemptView, QuizAnswer } from './quizAttempt'
 import { useContextCard } from './session/useContextCard'
-import { useSlow } from './session/useSlow'
+import { useStoredSteps } from './session/useStoredSteps'
 import type { StudyView } from './studyEngine'
 
 export interface StudyTarget {
@@ -16,7 +14,6 @@ export interface StudyTarget {
 }
 
 type View = StudyView<CardSnapshot>
-const closing = ['local_forbidden', 'learning_changes_pending']
 
 /** One study run on the screen: every step is stored before it is shown. */
 export function useStudyScreen(learning: LocalLearning, toast: (text: string, type: ToastType) => void) {
@@ -24,38 +21,16 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
   const deck = shallowRef<DeckView | null>(null)
   const structure = shallowRef<DeckStudy | null>(null)
   const view = shallowRef<View | null>(null)
-  const loading = ref(true)
-  const busy = ref(false)
-  const error = ref('')
-  const errorTitle = ref('')
-  const update = shallowRef<LearningRouteUpdated | null>(null)
-  const updateError = ref('')
   const selection = shallowRef<QuizAnswer | null>(null)
   const context = useContextCard((id) => study.sessions.getContextCard(routeId(), id))
   const contextsOpened = new Set<string>()
-  let generation = 0
+  const steps = useStoredSteps(view, show, toast)
+  const { busy, loading, error, update } = steps.state
   /** What the deck on the screen was made of when it was read. */
   let shown: { deckId: string; graph: string } | undefined
 
   const routeId = () => view.value?.route.id ?? ''
   const attempt = computed(() => view.value?.quizState.activeAttempt ?? null)
-
-  const fail = (failure: unknown, fallback: string) => {
-    if (failure instanceof LearningRouteUpdated) update.value = failure
-    else toast(errorMessage(failure) || fallback, 'error')
-  }
-
-  /** The moment a question was first seen is stored behind the learner's back; the next action waits for it. */
-  let starting: Promise<void> = Promise.resolve()
-  async function start(attemptId: string) {
-    const mine = generation
-    try {
-      const started = await study.quizzes.start(attemptId)
-      if (mine === generation && attempt.value?.id === attemptId && !attempt.value.confirmedAt) setAttempt(started)
-    } catch (failure) {
-      if (mine === generation) fail(failure, 'Не удалось открыть тест')
-    }
-  }
 
   function show(next: View) {
     const previous = attempt.value?.id
@@ -64,7 +39,11 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
     void context.show(open?.card.id)
     if (open?.id === previous) return
     selection.value = null
-    if (open && next.studyStep === 'quiz') starting = start(open.id)
+    if (!open || next.studyStep !== 'quiz') return
+    const accept = (started: AttemptView) => {
+      if (attempt.value?.id === open.id && !attempt.value.confirmedAt) setAttempt(started)
+    }
+    steps.storeQuietly(study.quizzes.start(open.id), accept, 'Не удалось открыть тест')
   }
 
   function setAttempt(next: AttemptView) {
@@ -88,55 +67,26 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
     return answer
   }
 
-  async function load(target: StudyTarget) {
-    const mine = ++generation
-    loading.value = true
-    error.value = errorTitle.value = ''
-    update.value = null
-    try {
-      const [deckNow, studyNow] = await readDeck(target.deckId)
-      if (mine !== generation) return
-      deck.value = deckNow
-      structure.value = studyNow
-      if (studyNow.mode === 'system_stateless') {
-        view.value = null
-        return
-      }
-      const route = target.routeId ?? studyNow.cta.routeId ?? studyNow.defaultRoute?.id ?? studyNow.routes[0]?.id
-      if (!route) throw new Error('В маршруте не осталось доступных карточек.')
-      const resumes = target.resume || (studyNow.cta.state === 'resume' && studyNow.cta.routeId === route)
-      const next = await (resumes ? study.sessions.getSession(route) : study.sessions.startRoute(route))
-      if (mine === generation) show(next)
-    } catch (failure) {
-      if (mine !== generation) return
-      if (failure instanceof LearningRouteUpdated) update.value = failure
-      else {
-        errorTitle.value = errorCode(failure) === 'study_download_required' ? 'Учебные данные ещё не загружены' : ''
-        error.value = errorMessage(failure) || 'Не удалось загрузить режим обучения'
-      }
-    } finally {
-      if (mine === generation) loading.value = false
-    }
-  }
-
-  /** One step at a time: a second click while the first is being stored does nothing. */
-  async function step(action: () => Promise<View | void>, fallback: string): Promise<boolean> {
-    if (busy.value) return false
-    const mine = generation
-    busy.value = true
-    try {
-      await starting
-      const next = await action()
-      if (mine !== generation) return false
-      if (next) show(next)
-      return true
-    } catch (failure) {
-      if (mine === generation) fail(failure, fallback)
-      return false
-    } finally {
-      busy.value = false
-    }
-  }
+  const load = (target: StudyTarget) =>
+    steps.load(
+      async (isHere) => {
+        const [deckNow, studyNow] = await readDeck(target.deckId)
+        if (!isHere()) return
+        deck.value = deckNow
+        structure.value = studyNow
+        if (studyNow.mode === 'system_stateless') {
+          view.value = null
+          return
+        }
+        const route = target.routeId ?? studyNow.cta.routeId ?? studyNow.defaultRoute?.id ?? studyNow.routes[0]?.id
+        if (!route) throw new Error('В маршруте не осталось доступных карточек.')
+        const resumes = target.resume || (studyNow.cta.state === 'resume' && studyNow.cta.routeId === route)
+        const next = await (resumes ? study.sessions.getSession(route) : study.sessions.startRoute(route))
+        if (isHere()) show(next)
+      },
+      'Не удалось загрузить режим обучения',
+      { study_download_required: 'Учебные данные ещё не загружены' },
+    )
 
   async function storeAnswer(answer: QuizAnswer) {
     const open = attempt.value
@@ -157,7 +107,7 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
       },
     }
   }
-  const confirm = (answer: QuizAnswer) => step(() => storeAnswer(answer), 'Не удалось проверить ответ')
+  const confirm = (answer: QuizAnswer) => steps.step(() => storeAnswer(answer), 'Не удалось проверить ответ')
 
   /** Leaving an open question stores the answer that is already chosen. */
   async function move(action: (route: string) => Promise<View>) {
@@ -169,7 +119,7 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
         return toast('Выберите хотя бы один вариант ответа', 'warning')
       }
     }
-    await step(() => action(routeId()), 'Не удалось перейти к шагу')
+    await steps.step(() => action(routeId()), 'Не удалось перейти к шагу')
   }
 
   async function openContext() {
@@ -186,21 +136,15 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
   }
 
   async function restart() {
-    if (!update.value || busy.value) return
-    const mine = generation
-    busy.value = true
-    updateError.value = ''
-    try {
-      const next = await study.sessions.startRoute(update.value.routeId, true)
-      if (mine !== generation) return
-      update.value = null
-      error.value = ''
-      show(next)
-    } catch (failure) {
-      if (mine === generation) updateError.value = errorMessage(failure) || 'Не удалось начать изучение'
-    } finally {
-      busy.value = false
-    }
+    const isHere = steps.watchPlace()
+    const next = await steps.restart(
+      ({ routeId: changed }) => study.sessions.startRoute(changed, true),
+      'Не удалось начать изучение',
+    )
+    if (!next || !isHere()) return
+    update.value = null
+    error.value = ''
+    show(next)
   }
 
   /** The material changed, perhaps in another window. */
@@ -208,40 +152,28 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
     if (busy.value || loading.value) return
     if (structure.value?.mode === 'system_stateless') return refreshSystemDeck()
     if (!view.value?.progress.activeRunId) return
-    const mine = generation
-    try {
-      const next = await study.sessions.getSession(routeId())
-      if (mine === generation && !busy.value) show(next)
-    } catch (failure) {
-      if (mine !== generation) return
-      if (failure instanceof LearningRouteUpdated) update.value = failure
-      else if (closing.includes(errorCode(failure) ?? '')) {
-        view.value = null
-        errorTitle.value = 'Учебные данные недоступны'
-        error.value = errorMessage(failure)
-      }
-    }
+    await steps.refresh(() => study.sessions.getSession(routeId()), show)
   }
 
   /** The built-in deck comes anew with the application, under the same reference. */
   async function refreshSystemDeck() {
     if (!shown) return
     const { deckId, graph } = shown
-    const mine = generation
+    const isHere = steps.watchPlace()
     const now = await library.getDeck(deckId).catch(() => null)
-    if (now && mine === generation && (now.resolvedGraphId ?? now.id) !== graph) await load({ deckId })
+    if (now && isHere() && (now.resolvedGraphId ?? now.id) !== graph) await load({ deckId })
   }
 
   const { sessions } = study
   return {
-    deck, structure, view, attempt, loading, busy, slow: useSlow(busy), error, errorTitle, update, updateError, selection, context,
+    ...steps.state, deck, structure, view, attempt, selection, context,
     load, confirm, openContext, restart, refresh,
     next: () => move(sessions.next),
     previous: () => move(sessions.previous),
     openItem: (item: string) => move((route) => sessions.openItem(route, item)),
     openQuiz: (quiz: string) => move((route) => sessions.openQuiz(route, quiz)),
-    skip: () => step(() => sessions.skipQuizzes(routeId()), 'Не удалось перейти к шагу'),
-    stop: () => (generation += 1),
+    skip: () => steps.step(() => sessions.skipQuizzes(routeId()), 'Не удалось перейти к шагу'),
+    stop: steps.stop,
   } // prettier-ignore
 }
 

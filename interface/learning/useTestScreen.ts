@@ -1,15 +1,11 @@
-import { computed, ref, shallowRef } from 'vue'
+import { computed, shallowRef } from 'vue'
 import type { DeckStudy, DeckView } from '@/desktop/localLibraryTypes'
-import { errorCode, errorMessage } from '@/shared/errors'
 import type { ToastType } from '@/shared/ui'
-import { LearningRouteUpdated } from './learningRouteUpdated'
 import type { LocalLearning } from './localLearning'
 import type { QuizAnswer } from './quizAttempt'
 import { useContextCard } from './session/useContextCard'
-import { useSlow } from './session/useSlow'
+import { useStoredSteps } from './session/useStoredSteps'
 import type { TestView } from './testEngine'
-
-const closing = ['local_forbidden', 'learning_changes_pending']
 
 /** One test on the screen: every answer is stored before it is shown. */
 export function useTestScreen(learning: LocalLearning, toast: (text: string, type: ToastType) => void) {
@@ -17,84 +13,42 @@ export function useTestScreen(learning: LocalLearning, toast: (text: string, typ
   const view = shallowRef<TestView | null>(null)
   const deck = shallowRef<DeckView | null>(null)
   const structure = shallowRef<DeckStudy | null>(null)
-  const loading = ref(true)
-  const busy = ref(false)
-  const error = ref('')
-  const errorTitle = ref('')
-  const update = shallowRef<LearningRouteUpdated | null>(null)
-  const updateError = ref('')
   const context = useContextCard((id) => library.getViewCard(id))
-  let generation = 0
+  const steps = useStoredSteps(view, show, toast)
+  const { busy, loading } = steps.state
 
   const attempt = computed(() => (view.value?.testStep === 'result' ? null : (view.value?.activeAttempt ?? null)))
 
-  function fail(failure: unknown, fallback: string) {
-    if (failure instanceof LearningRouteUpdated) update.value = failure
-    else toast(errorMessage(failure) || fallback, 'error')
-  }
-
-  /** The moment a question was first seen is stored behind the learner's back; the next action waits for it. */
-  let starting: Promise<void> = Promise.resolve()
-  async function start(shown: TestView, attemptId: string) {
-    const mine = generation
-    try {
-      const started = await tests.startAttempt(shown.id, attemptId)
-      if (mine === generation && view.value === shown) view.value = started
-    } catch (failure) {
-      if (mine === generation) fail(failure, 'Не удалось открыть вопрос')
-    }
-  }
-
   function show(next: TestView) {
     view.value = next
-    void context.show(attempt.value?.card.id)
-    if (next.testStep === 'quiz' && next.status === 'active' && attempt.value) starting = start(next, attempt.value.id)
+    const open = attempt.value
+    void context.show(open?.card.id)
+    if (next.testStep !== 'quiz' || next.status !== 'active' || !open) return
+    const accept = (started: TestView) => {
+      if (view.value === next) view.value = started
+    }
+    steps.storeQuietly(tests.startAttempt(next.id, open.id), accept, 'Не удалось открыть вопрос')
   }
 
-  async function load(id: string) {
-    const mine = ++generation
-    loading.value = true
-    error.value = errorTitle.value = ''
-    update.value = null
-    try {
+  const load = (id: string) =>
+    steps.load(async (isHere) => {
       const next = await tests.get(id)
-      if (mine !== generation) return
+      if (!isHere()) return
       const route = await previewRoute(next.studyRouteId).catch(() => null)
       if (route) {
         const read = await Promise.all([
           library.getDeck(route.deckId),
           library.getDeckStudy(route.deckId, { structureOnly: true }),
         ])
-        if (mine !== generation) return
+        if (!isHere()) return
         deck.value = read[0]
         structure.value = read[1]
       }
       show(next)
-    } catch (failure) {
-      if (mine !== generation) return
-      if (failure instanceof LearningRouteUpdated) update.value = failure
-      else error.value = errorMessage(failure) || 'Не удалось загрузить тест'
-    } finally {
-      if (mine === generation) loading.value = false
-    }
-  }
+    }, 'Не удалось загрузить тест')
 
   async function step(action: (id: string) => Promise<TestView>, fallback: string): Promise<boolean> {
-    if (busy.value || !view.value) return false
-    const mine = generation
-    busy.value = true
-    try {
-      await starting
-      const next = await action(view.value.id)
-      if (mine !== generation) return false
-      show(next)
-      return true
-    } catch (failure) {
-      if (mine === generation) fail(failure, fallback)
-      return false
-    } finally {
-      busy.value = false
-    }
+    return view.value !== null && steps.step(() => action(view.value!.id), fallback)
   }
 
   const isLast = computed(() => view.value !== null && view.value.currentPosition >= view.value.total)
@@ -112,46 +66,29 @@ export function useTestScreen(learning: LocalLearning, toast: (text: string, typ
   }
 
   /** Answers the new test, which replaces the page. */
-  async function restart(): Promise<string | undefined> {
-    const changed = update.value
-    if (!changed || busy.value) return undefined
-    busy.value = true
-    updateError.value = ''
-    try {
-      const start = changed.mode === 'diagnostic' ? tests.startDiagnostic : tests.start
-      return (await start(changed.routeId, true)).id
-    } catch (failure) {
-      updateError.value = errorMessage(failure) || 'Не удалось начать тест'
-      return undefined
-    } finally {
-      busy.value = false
-    }
-  }
+  const restart = () =>
+    steps.restart(async ({ mode, routeId }) => {
+      const start = mode === 'diagnostic' ? tests.startDiagnostic : tests.start
+      return (await start(routeId, true)).id
+    }, 'Не удалось начать тест')
 
   async function refresh() {
     const shown = view.value
     if (busy.value || loading.value || !shown || shown.status !== 'active') return
-    const mine = generation
-    try {
-      const next = await tests.get(shown.id)
-      if (mine === generation && !busy.value && view.value === shown) view.value = next
-    } catch (failure) {
-      if (mine !== generation) return
-      if (failure instanceof LearningRouteUpdated) update.value = failure
-      else if (closing.includes(errorCode(failure) ?? '')) {
-        view.value = null
-        errorTitle.value = 'Учебные данные недоступны'
-        error.value = errorMessage(failure)
-      }
-    }
+    await steps.refresh(
+      () => tests.get(shown.id),
+      (next) => {
+        if (view.value === shown) view.value = next
+      },
+    )
   }
 
   return {
-    view, deck, structure, attempt, loading, busy, slow: useSlow(busy), error, errorTitle, update, updateError, context, isLast,
+    ...steps.state, view, deck, structure, attempt, context, isLast,
     load, advance, recordContext, restart, refresh,
     confirm: (answer: QuizAnswer) =>
       step((id) => tests.confirm(id, attempt.value!.id, answer), 'Не удалось проверить ответ'),
     openAttempt: (attemptId: string) => step((id) => tests.openAttempt(id, attemptId), 'Не удалось открыть вопрос'),
-    stop: () => (generation += 1),
+    stop: steps.stop,
   } // prettier-ignore
 }
