@@ -149,6 +149,12 @@ function innerBounds(width: StrokeWidthToken, page: DrawingPage): Bounds {
   }
 }
 
+/** The nearest place where a pen of this width may touch the page. */
+export function intoMargins(point: Point, width: StrokeWidthToken, page: DrawingPage): Point {
+  const { left, top, right, bottom } = innerBounds(width, page)
+  return { x: Math.min(right, Math.max(left, point.x)), y: Math.min(bottom, Math.max(top, point.y)) }
+}
+
 /** Moves strokes together. Answers nothing when they would leave the page, or cannot be shifted back onto it. */
 export function moveStrokes(
   strokes: readonly DrawingStroke[],

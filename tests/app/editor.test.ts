@@ -83,6 +83,27 @@ function press(kind: string, times = 1, shiftKey = false) {
   )
 }
 
+/** Moves the pen, or the selecting hand, over the drawing. */
+function drag(from: [number, number], to = from) {
+  return app.eval(
+    (from, to) => {
+      const surface = document.querySelector('.drawing-surface')!
+      const { left, top } = surface.getBoundingClientRect()
+      surface.setPointerCapture = () => undefined
+      const send = (type: string, share: number) => {
+        const [x, y] = from.map((start, axis) => start + (to[axis]! - start) * share) as [number, number]
+        const place = { clientX: left + x, clientY: top + y, pointerId: 1, isPrimary: true, bubbles: true }
+        surface.dispatchEvent(new PointerEvent(type, place))
+      }
+      send('pointerdown', 0)
+      for (let share = 0.1; share < 1; share += 0.1) send('pointermove', share)
+      send('pointerup', 1)
+    },
+    from,
+    to,
+  )
+}
+
 beforeAll(async () => {
   execFileSync('npm', ['run', '--silent', 'editor', '--', '--logLevel', 'error'])
   app = await App.start({ env: { SORVELA_INTERFACE: 'build/editor' }, display: { width: 1400, height: 960 } })
@@ -132,6 +153,23 @@ test('a new card takes every kind of block and comes back from the library as it
   expect(document.nodes.find((node) => node.type === 'formula')).toMatchObject({ content: { latex: 'x+1' } })
   expect(document.nodes.at(-1)).toMatchObject({ content: { html: '<p>Со <b>страницы</b></p>' } })
   expect(assets).toMatchObject([{ name: 'схема.png', url: expect.stringMatching(/^data:image\/png/) }])
+})
+
+test('a picture copied in another application is pasted, also into the middle of writing', async () => {
+  await app.eval(async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 60, height: 40 })
+    canvas.getContext('2d')!.fillRect(0, 0, 30, 30)
+    const picture = await new Promise<Blob | null>((done) => canvas.toBlob(done))
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': picture! })])
+  })
+  await press('.node-text', 2)
+  await app.find('.node-text [contenteditable]:focus')
+  for (const count of [2, 3]) {
+    await app.keys(Key.Control + 'v')
+    await app.until((wanted) => document.querySelectorAll('.node-image img').length === wanted, count)
+  }
+  await app.keys(Key.Control + 'zz')
+  await app.until(() => document.querySelectorAll('.node-image').length === 1)
 })
 
 test('undo goes back past a save, and what it brings back can be saved again', async () => {
@@ -196,21 +234,16 @@ test('blocks are styled, grouped, layered, locked and turned with the page', asy
   expect(card.nodes.every((node) => node.x + node.w <= 45)).toBe(true)
 })
 
-test('a drawing keeps the strokes of the pen, and a link leads to another card', async () => {
+test('a drawing keeps its strokes as they were changed, and a link leads to another card', async () => {
   await tool('Рисунок')
   await app.find('.drawing-surface')
-  await app.eval(() => {
-    const surface = document.querySelector('.drawing-surface')!
-    const { left, top } = surface.getBoundingClientRect()
-    surface.setPointerCapture = () => undefined
-    const send = (type: string, x: number, y: number) => {
-      const place = { clientX: left + x, clientY: top + y, pointerId: 1, isPrimary: true, bubbles: true }
-      surface.dispatchEvent(new PointerEvent(type, place))
-    }
-    send('pointerdown', 50, 50)
-    for (let step = 1; step < 20; step++) send('pointermove', 50 + step * 8, 50 + (step % 5) * 9)
-    send('pointerup', 210, 60)
-  })
+  await drag([50, 50], [210, 60])
+  await tool('Рисовать')
+  await app.click('text=Выделить')
+  await drag([130, 55])
+  await drag([130, 55], [130, 95])
+  await tool('Цвет штриха') // of what was just moved
+  await app.click('.color-cell:nth-child(14)')
   await app.keys(Key.Escape)
 
   const other = await app.eval(async (id) => {
@@ -234,7 +267,9 @@ test('a drawing keeps the strokes of the pen, and a link leads to another card',
   await app.keys(Key.Escape)
   await save()
   const { document: card, links } = await stored()
-  expect(card.nodes.find((node) => node.type === 'drawing')).toMatchObject({ strokes: [{ color: 'ink' }] })
+  expect(card.nodes.find((node) => node.type === 'drawing')).toMatchObject({
+    strokes: [{ color: 'coral-deep' }],
+  })
   expect(links).toMatchObject([{ target: other }])
 })
 

@@ -110,6 +110,17 @@ describe('selecting strokes', () => {
     expect(pagePoints(node.strokes[0]!, page)[0]!.x).toBeCloseTo(100, 0)
   })
 
+  it('pastes a copy beside its original, not over it', () => {
+    const { node, drawing, drag } = setup(two())
+    drawing.setMode('select')
+    drag([150, 100])
+    drawing.copy()
+    drawing.paste()
+    drawing.paste()
+    const starts = node.strokes.slice(2).map((each) => Math.round(pagePoints(each, page)[0]!.x))
+    expect([starts, [...drawing.selected]]).toEqual([[120, 140], [3]])
+  })
+
   it('refuses a width that would leave the page', () => {
     const { drawing, warn, node, drag } = setup([stroke([3, 100], [3, 200])])
     drawing.setMode('select')

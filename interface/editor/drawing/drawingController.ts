@@ -1,6 +1,7 @@
 import {
   clipSegment,
   hitsStroke,
+  intoMargins,
   keepsMargins,
   lassoTakes,
   moveStrokes,
@@ -8,6 +9,7 @@ import {
   strokeBounds,
 } from '@/document/drawing'
 import type { Point } from '@/document/geometry'
+import { gridCell } from '@/document/page'
 import type { CardPage, ColorToken, DrawingNode, DrawingStroke, OpacityToken, StrokeWidthToken } from '@/document/types'
 import type { CopiedStrokes } from '../model/internalClipboard'
 import { StrokeSimplifier } from './strokeSimplifier'
@@ -160,7 +162,7 @@ export class DrawingController {
         this.host.warn(drawingMessages.busy)
         return false
       }
-      const start = this.intoMargins(point)
+      const start = intoMargins(point, this.pen.width, this.host.page())
       this.gesture = { ...common, start, last: start, kind: 'stroke', line: new StrokeSimplifier(start), samples: 1 }
     } else if (this.selecting) return false
     else {
@@ -401,7 +403,7 @@ export class DrawingController {
       return true
     }
     const first = node.strokes.length
-    if (!this.host.replace(node.id, [...node.strokes, ...strokes])) {
+    if (!this.host.replace(node.id, [...node.strokes, ...besideTwins(strokes, node.strokes, this.host.page())])) {
       this.host.warn(drawingMessages.pasteLimit)
       return true
     }
@@ -415,12 +417,6 @@ export class DrawingController {
     if (!node || !this.canChangeSelection) return
     const kept = node.strokes.filter((_, index) => !this.selected.has(index))
     if (this.host.replace(node.id, kept)) this.resetSelection()
-  }
-
-  private intoMargins(point: Point): Point {
-    const page = this.host.page()
-    const middle = { x: page.width / 2, y: page.height / 2 }
-    return clipSegment(middle, point, this.pen.width, page)?.to ?? point
   }
 
   private rotationOf(point: Point): number {
@@ -458,6 +454,16 @@ export function turnedStrokes({ strokes, orientation }: CopiedStrokes, page: Car
   const center = { x: page.width / 2, y: page.height / 2 }
   const angle = page.orientation === 'landscape' ? -Math.PI / 2 : Math.PI / 2
   return moveStrokes(strokes, { angle, center }, page, true) ?? null
+}
+
+/** A copy that lies exactly on its original would look as if nothing had been pasted. */
+function besideTwins(strokes: DrawingStroke[], present: readonly DrawingStroke[], page: CardPage): DrawingStroke[] {
+  const taken = new Set(present.map(({ points }) => points.join()))
+  for (let shift = 0; ; shift += gridCell) {
+    const copy = moveStrokes(strokes, { dx: shift, dy: shift }, page)
+    if (!copy) return strokes
+    if (!copy.every(({ points }) => taken.has(points.join()))) return copy
+  }
 }
 
 export function transformed(point: Point, transform: StrokeTransform | null): Point {

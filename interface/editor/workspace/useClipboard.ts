@@ -17,7 +17,7 @@ import {
 import { fillCells } from '../model/tableOperations'
 import { groupMembers } from '../model/selection'
 import { isNodeType, limitMessage, type EditorSession } from './session'
-import { rejectionMessage, unsupportedMessage, type ImageEditing } from './useImages'
+import { pasteRejectionMessage, unsupportedMessage, type ImageEditing } from './useImages'
 import type { TableEditing } from './useTableEditing'
 import type { TextEditing } from './useTextEditing'
 
@@ -41,6 +41,13 @@ interface ClipboardParts {
   /** Note templates take plain text only. */
   textOnly: () => boolean
   focusPage: () => void
+}
+
+/** WebKitGTK leaves pictures out of the paste event. The clipboard itself has them, as PNG, while the event lasts. */
+async function copiedPicture(): Promise<File[]> {
+  const [item] = await navigator.clipboard.read()
+  if (!item?.types.includes('image/png')) return []
+  return [new File([await item.getType('image/png')], '', { type: 'image/png' })]
 }
 
 export function useClipboard(session: EditorSession, parts: ClipboardParts) {
@@ -87,42 +94,59 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     const plain = data.getData('text/plain')
     const html = data.getData('text/html')
     const tsv = data.getData(TABLE_TYPE)
-    if (isEditable(event.target) && (plain || html || tsv || files.length === 0)) return
+    const found = readMarker(data.getData(NODES_TYPE))
+    const wordless = files.length === 0 && !plain && !tsv && !found
+    if (isEditable(event.target) && !wordless && (plain || html || tsv || files.length === 0)) return
     if (parts.textOnly()) {
       event.preventDefault()
       if (plain.trim()) insertText('', plain.trim())
       return
     }
-    const found = readMarker(data.getData(NODES_TYPE))
-    const marker = found && internalClipboard.isCurrentPayload(found) ? found : null
-    const paste = classifyPaste({ internalPayload: marker, files, tsv, text: plain, html })
-    if (paste.kind === 'unsupported' && paste.reason === 'empty' && !found) return
+    if (!wordless) return place()
     event.preventDefault()
-    session.leaveBlock()
-    switch (paste.kind) {
-      case 'internal-nodes':
-        pasteCopied(paste.payload.sourceCardId)
-        break
-      case 'images':
-        if (!parts.allowImages()) session.notify(unsupportedMessage, 'error')
-        // The list goes whole: the insertion names every file it can't take.
-        else void images.addImagesFromFiles(files, session.pastePoint.value)
-        break
-      case 'table':
-        insertTable(paste.rows)
-        break
-      case 'html':
-        insertText(paste.html, plain, paste.truncated)
-        break
-      case 'text':
-        insertText('', paste.text, paste.truncated)
-        break
-      case 'unsupported':
-        if (found) session.notify(messages.expired, 'warning')
-        else if (paste.reason === 'table-too-large') session.notify(messages.tableTooLarge, 'error')
-        else session.notify(rejectionMessage(paste.rejectedFiles), 'error')
+    const picture = copiedPicture().catch(() => [])
+    const listed = data.types.includes('text/uri-list')
+    void images.insertWhenRead(async () => {
+      const pictures = await picture
+      if (pictures.length > 0) {
+        session.leaveBlock()
+        parts.focusPage()
+      } else if (html) place()
+      else if (listed) session.notify(unsupportedMessage, 'error')
+      return pictures
+    }, session.pastePoint.value)
+
+    function place() {
+      const marker = found && internalClipboard.isCurrentPayload(found) ? found : null
+      const paste = classifyPaste({ internalPayload: marker, files, tsv, text: plain, html })
+      if (paste.kind === 'unsupported' && paste.reason === 'empty' && !found) return
+      event.preventDefault()
+      session.leaveBlock()
+      switch (paste.kind) {
+        case 'internal-nodes':
+          pasteCopied(paste.payload.sourceCardId)
+          break
+        case 'images':
+          if (!parts.allowImages()) session.notify(unsupportedMessage, 'error')
+          // The list goes whole: the insertion names every file it can't take.
+          else void images.addImagesFromFiles(files, session.pastePoint.value)
+          break
+        case 'table':
+          insertTable(paste.rows)
+          break
+        case 'html':
+          insertText(paste.html, plain, paste.truncated)
+          break
+        case 'text':
+          insertText('', paste.text, paste.truncated)
+          break
+        case 'unsupported':
+          if (found) session.notify(messages.expired, 'warning')
+          else if (paste.reason === 'table-too-large') session.notify(messages.tableTooLarge, 'error')
+          else session.notify(pasteRejectionMessage(paste.rejectedFiles), 'error')
+      }
+      parts.focusPage()
     }
-    parts.focusPage()
   }
 
   function pasteCopied(sourceCardId: string) {
@@ -165,10 +189,9 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
   /** Into text being written: rich text at the caret. Files go on to the page. */
   function onTextPaste(event: ClipboardEvent) {
     const data = event.clipboardData
-    if (!data || (data.files.length > 0 && !data.getData('text/plain') && !data.getData('text/html'))) return
+    if (!data || !text.paste(data)) return
     event.preventDefault()
     event.stopPropagation()
-    text.paste(data)
   }
 
   function onCellPaste(cell: TableCellAddress, event: ClipboardEvent) {

@@ -43,7 +43,8 @@ export function useDrawing(session: EditorSession) {
     () => node()?.id,
     () => drawing.reset(),
   )
-  watch([() => session.document.value.card.orientation, session.zoom], () => drawing.resetSelection())
+  // As functions: a list holding a shallow ref fires on every commit, changed or not.
+  watch([() => session.document.value.card.orientation, () => session.zoom.value], () => drawing.resetSelection())
   // An undo may take away the very strokes that are selected.
   watch(
     () => node()?.strokes.length ?? 0,

@@ -16,11 +16,17 @@ const rejections: Record<Exclude<RejectionReason, 'unsupported-type'>, string> =
 }
 
 /** The reason that tells most about the whole insertion. */
-export function rejectionMessage(files: readonly RejectedFile[]): string {
+function reasonMessage(files: readonly RejectedFile[]): string {
   const reasons = new Set(files.map(({ reason }) => reason))
   const found = (Object.keys(rejections) as (keyof typeof rejections)[]).find((reason) => reasons.has(reason))
-  if (found) return rejections[found]
-  return files.every(({ file }) => file.type.startsWith('image/')) ? unsupportedImage : unsupportedMessage
+  return found ? rejections[found] : unsupportedImage
+}
+
+/** A paste may be meant for anything; only pictures get an answer about pictures. */
+export function pasteRejectionMessage(files: readonly RejectedFile[]): string {
+  const message = reasonMessage(files)
+  const pictures = files.every(({ file }) => file.type.startsWith('image/'))
+  return message === unsupportedImage && !pictures ? unsupportedMessage : message
 }
 
 export type ImageEditing = ReturnType<typeof useImages>
@@ -57,7 +63,7 @@ export function useImages(session: EditorSession, gestures: BlockGestures) {
       }
       if (images.length > 1) session.notify(`Добавлено изображений: ${images.length}`, 'info')
       if (rejectedFiles.length > 0) {
-        session.notify(rejectionMessage(rejectedFiles), images.length > 0 ? 'warning' : 'error')
+        session.notify(reasonMessage(rejectedFiles), images.length > 0 ? 'warning' : 'error')
       }
     } finally {
       inserting.value--
