@@ -7,6 +7,7 @@
 #include "library/card_projection.h"
 #include "library/identifier.h"
 #include "library/library.h"
+#include "session/store.h"
 
 namespace library {
 
@@ -119,6 +120,17 @@ Result<void> Library::change_deck_tag(sql::Transaction& transaction, const Conte
                            {"bundle", std::move(bundle)},
                            {"expectedLocalRevision", card.revision},
                            {"deckTag", Json{{"tag", tag}, {"title", title}}}}));
+        // What the user is writing on the card is based on the card as it was, and could never be saved again.
+        TRY(session::store::change_draft(connection, context.user_id, context.workspace_id, card.id, [&](Json& draft) {
+            if (draft["localRevision"] != Json(card.revision)) return;
+            draft.set("localRevision", card.revision + 1);
+            Json unsaved = draft["bundle"];
+            Json about = unsaved["meta"];
+            if (!about["tags"].items()) return;
+            about.set("tags", retag(about["tags"], tag, title));
+            unsaved.set("meta", std::move(about));
+            draft.set("bundle", std::move(unsaved));
+        }));
     }
     return {};
 }

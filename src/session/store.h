@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -64,5 +65,9 @@ private:
 // Opens no transaction: saving a card drops its draft in its own.
 [[nodiscard]] library::Result<void> discard_draft(sql::Connection& connection, const std::string& user,
                                                   const std::string& workspace, const std::string& id, bool creating);
+// Changes the unsaved text of a card in the caller's transaction, if there is any.
+[[nodiscard]] library::Result<void> change_draft(sql::Connection& connection, const std::string& user,
+                                                 const std::string& workspace, const std::string& card,
+                                                 const std::function<void(Json& draft)>& change);
 
 }  // namespace session::store

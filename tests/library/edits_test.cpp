@@ -158,6 +158,12 @@ TEST(Edits, RenameATagInTheWholeDeck) {
     other.set("bundle", bundle);
     editor.edit(other);
     const std::int64_t revision = editor.revision();
+    // Somebody is writing on the first card.
+    Json unsaved = Editor::card(card_id, deck_id, 1, "Недописано");
+    Json draft = unsaved["bundle"];
+    draft.set("id", card_id);
+    editor.run("INSERT INTO profile_work VALUES(?,?,?,?)", editor.who.user_id, editor.who.workspace_id,
+               "editor-draft:edit:" + card_id, Json{{"bundle", draft}, {"localRevision", 1}}.dump());
 
     Json rename{{"kind", "deck_tag"}, {"id", deck_id}, {"tag", "ОБЩИЙ тег"}, {"title", " занят"}};
     EXPECT_EQ(editor.edit(rename), Json("Тег с таким названием уже есть в колоде."));
@@ -169,6 +175,12 @@ TEST(Edits, RenameATagInTheWholeDeck) {
     EXPECT_EQ(editor.queued(card_id)["deckTag"].dump(), R"({"tag":"общий тег","title":"Новый Тег"})");
     EXPECT_TRUE(editor.edit(rename).is_null());
     EXPECT_EQ(editor.revision(), revision + 2);
+
+    const Json kept = must(Json::parse(editor.text("SELECT document FROM profile_work WHERE id LIKE 'editor-draft:%'")));
+    EXPECT_EQ(kept["bundle"]["meta"]["tags"], Json::array({"Новый Тег"}));
+    unsaved.set("bundle", kept["bundle"]);
+    unsaved.set("expectedLocalRevision", kept["localRevision"]);
+    EXPECT_EQ(editor.edit(unsaved)["summary"]["title"], Json("Недописано"));
 }
 
 TEST(Edits, RefuseBadInputWithoutATrace) {

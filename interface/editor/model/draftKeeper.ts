@@ -7,6 +7,7 @@ export class DraftKeeper {
   private writing: Promise<unknown> | null = null
   private again = false
   private pause = 0
+  private held = false
 
   constructor(
     private readonly write: () => Promise<unknown> | undefined,
@@ -16,7 +17,7 @@ export class DraftKeeper {
 
   /** Something changed. The first change of a burst sets the time, so that steady typing is kept too. */
   touch() {
-    if (this.writing) this.again = true
+    if (this.writing || this.held) this.again = true
     else this.timer ??= setTimeout(() => void this.run(), Math.max(this.delay, this.pause))
   }
 
@@ -28,6 +29,30 @@ export class DraftKeeper {
     await this.writing
   }
 
+  /**
+   * Runs a save that replaces the draft. A draft written meanwhile would outlive it and belong to a card that is no more;
+   * what the save did not take along is kept right after it.
+   */
+  async during<Result>(save: () => Promise<Result>): Promise<Result> {
+    this.held = true
+    try {
+      await this.stop()
+      return await save()
+    } catch (failure) {
+      this.again = true
+      throw failure
+    } finally {
+      this.held = false
+      this.resume()
+    }
+  }
+
+  private resume() {
+    const { again } = this
+    this.again = false
+    if (again) this.touch()
+  }
+
   private async run() {
     this.timer = undefined
     const start = this.now()
@@ -36,7 +61,6 @@ export class DraftKeeper {
     await this.writing
     this.writing = null
     this.pause = Math.min(5000, 5 * (this.now() - start))
-    if (this.again) this.touch()
-    this.again = false
+    this.resume()
   }
 }

@@ -130,7 +130,7 @@ export class EditorHistory {
     this.options.settleInput?.()
     const copy = this.transaction
     this.transaction = null
-    if (copy && copy.document !== this.bundle.document) this.pushHistory(copy)
+    if (copy && reuseParts(copy, this.bundle).document !== copy.document) this.pushHistory(copy)
   }
 
   /** Something was typed into the open block that undo can take back. */
