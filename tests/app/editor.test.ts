@@ -172,6 +172,21 @@ test('a picture copied in another application is pasted, also into the middle of
   await app.until(() => document.querySelectorAll('.node-image').length === 1)
 })
 
+test('cells of a spreadsheet become a table, though a picture of them is on the clipboard too', async () => {
+  const tables = await app.eval(() => document.querySelectorAll('.node-table').length)
+  await app.eval(async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 60, height: 40 })
+    const picture = await new Promise<Blob | null>((done) => canvas.toBlob(done))
+    const cells = '<table><tr><td>Рим</td><td>Италия</td></tr><tr><td>Осло</td><td>Норвегия</td></tr></table>'
+    const markup = new Blob([cells], { type: 'text/html' })
+    await navigator.clipboard.write([new ClipboardItem({ 'text/html': markup, 'image/png': picture! })])
+  })
+  await app.keys(Key.Control + 'v')
+  await app.until((wanted) => document.querySelectorAll('.node-table').length === wanted, tables + 1)
+  expect((await app.text('.node-table:last-of-type')).replaceAll('\u00ad', '').split(/\s+/)).toContain('Норвегия')
+  await app.keys(Key.Control + 'z')
+})
+
 test('undo goes back past a save, and what it brings back can be saved again', async () => {
   const before = (await stored()).document.nodes.length
   for (let step = 0; step < 3; step++) await app.keys(Key.Control + 'z')

@@ -4,7 +4,9 @@ import { imageBlock, localImage, testCard, textBlock } from '../testCards'
 import { InternalClipboard } from './internalClipboard'
 import { insertImages, prepareImages } from './images'
 import { insertPastedText, pasteBlocks } from './pasteBlocks'
+import { sanitizeRichText } from '@/document/richText'
 import { classifyPaste, parseTablePaste, parseTabSeparated } from './pasteFormats'
+import { readWords } from './pastedWords'
 
 const paste = (data: object) =>
   classifyPaste({ internalPayload: null, files: [], tsv: '', text: '', html: '', ...data })
@@ -38,6 +40,49 @@ it.each([
   ['nothing', {}, { kind: 'unsupported', reason: 'empty' }],
 ])('recognises %s', (_, data, expected) => {
   expect(paste(data)).toMatchObject(expected)
+})
+
+it.each([
+  [
+    'a table copied alone',
+    '<style>td{}</style><table><tr><td rowspan="2">Город</td><td><b>Страна</b></td></tr><tr><td>"Ю"</td></tr></table>',
+    {
+      kind: 'table',
+      rows: [
+        ['Город', 'Страна'],
+        ['', '"Ю"'],
+      ],
+    },
+    '<p>Город | <b>Страна</b></p><p>"Ю"</p>',
+  ],
+  [
+    'a table among text',
+    '<p>Итог</p><table><tr><td><p>а</p></td><td>б</td></tr></table>',
+    { kind: 'html' },
+    '<p>Итог</p><p>а | б</p>',
+  ],
+  [
+    'a page laid out by tables',
+    '<table><tr><td><table><tr><td><h2>Тема</h2><p>раз</p></td><td><p>два</p><p>три</p></td></tr></table></td></tr></table>',
+    { kind: 'html' },
+    '<h2>Тема</h2><p>раз</p><p>два</p><p>три</p>',
+  ],
+  [
+    'a line of a white page',
+    '<b style="font-weight: normal"><p><span style="background-color: rgb(255, 255, 255)">Это действительно <i style="background-color: #ff0">важно</i></span></p></b>',
+    { kind: 'html' },
+    '<p>Это действительно <i data-highlight-token="yellow">важно</i></p>',
+  ],
+  [
+    'a line of a dark page',
+    '<p style="color: #e8eaed; background-color: #202124">Ночь</p>',
+    { kind: 'html' },
+    '<p>Ночь</p>',
+  ],
+])('reads %s when only markup is there', (_, html, expected, text) => {
+  const words = readWords({ getData: (type) => (type === 'text/html' ? html : '') })
+  expect(paste(words)).toMatchObject(expected)
+  expect(sanitizeRichText(words.html)).toBe(text)
 })
 
 it('reads quoted cells and pads short rows', () => {

@@ -11,6 +11,7 @@ export const pasteLimits = {
   maxTextCharacters: 50_000,
 } as const
 
+export const truncatedMessage = 'Вставлен текст длиной до 50 000 символов; остаток не добавлен.'
 export const imageTypes: readonly string[] = ['image/jpeg', 'image/png', 'image/webp']
 export const NODES_TYPE = 'application/x-sorvela-nodes+json'
 export const STROKES_TYPE = 'application/x-sorvela-drawing-strokes'
@@ -70,15 +71,18 @@ export function classifyPaste({ internalPayload, files, tsv, text, html }: Paste
     if (parsed.ok) return { kind: 'table', rows: parsed.rows }
     if (parsed.reason === 'too-large') return tooLarge
   }
-  const cut = (value: string) => value.slice(0, pasteLimits.maxTextCharacters)
-  const truncated = (value: string) => value.length > pasteLimits.maxTextCharacters
-  if (html.trim()) {
-    // Browsers write every style into the copy of a page: only what a card keeps counts.
-    const kept = truncated(html) ? sanitizeRichText(html) : html
-    return { kind: 'html', html: cut(kept), truncated: truncated(kept) }
-  }
-  if (text.trim()) return { kind: 'text', text: cut(text), truncated: truncated(text) }
+  if (html.trim()) return { kind: 'html', ...cutHtml(html) }
+  if (text.trim()) return { kind: 'text', text: cut(text), truncated: isLong(text) }
   return { kind: 'unsupported', reason: 'empty', rejectedFiles: [] }
+}
+
+const cut = (value: string) => value.slice(0, pasteLimits.maxTextCharacters)
+const isLong = (value: string) => value.length > pasteLimits.maxTextCharacters
+
+/** Browsers write every style into the copy of a page: only what a card keeps counts. */
+export function cutHtml(html: string): { html: string; truncated: boolean } {
+  const kept = isLong(html) ? sanitizeRichText(html) : html
+  return { html: cut(kept), truncated: isLong(kept) }
 }
 
 function looksLikeTable(text: string): boolean {

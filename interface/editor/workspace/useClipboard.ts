@@ -3,17 +3,25 @@ import { turnedStrokes, type DrawingController } from '../drawing/drawingControl
 import { exceedsLimits } from '../model/editorHistory'
 import { editBundle } from '../model/bundleEdit'
 import { internalClipboard } from '../model/internalClipboard'
-import { insertPastedTable, insertPastedText, pasteBlocks, type PasteRefusal } from '../model/pasteBlocks'
+import {
+  insertPastedTable,
+  insertPastedText,
+  pasteBlocks,
+  pastedRichText,
+  type PasteRefusal,
+} from '../model/pasteBlocks'
 import {
   classifyPaste,
+  imageTypes,
   NODES_TYPE,
   parseTablePaste,
   pasteLimits,
   readMarker,
   STROKES_TYPE,
-  TABLE_TYPE,
+  truncatedMessage,
   type ClipboardMarker,
 } from '../model/pasteFormats'
+import { readWords } from '../model/pastedWords'
 import { fillCells } from '../model/tableOperations'
 import { groupMembers } from '../model/selection'
 import { isNodeType, limitMessage, type EditorSession } from './session'
@@ -29,8 +37,22 @@ const messages = {
   'drawing-unavailable': 'Чтобы вставить штрихи, покажите и разблокируйте рисунок.',
   tableTooLarge: 'Таблица слишком большая. Допустимо до 50 строк, 12 столбцов и 600 ячеек.',
   clipped: 'Часть данных не поместилась. Добавьте строки или столбцы и повторите вставку.',
-  truncated: 'Вставлен текст длиной до 50 000 символов; остаток не добавлен.',
 } satisfies Record<PasteRefusal, string> & Record<string, string>
+
+const hasWords = ({ text, html, tsv }: ReturnType<typeof readWords>) =>
+  `${text}${tsv}`.trim() !== '' || pastedRichText({ html }) !== ''
+
+/** The event brings files of the file manager only; a copied picture has to be asked for, at once. */
+async function copiedImages(types: readonly string[]): Promise<File[]> {
+  const items = await navigator.clipboard.read()
+  const pictures = items.flatMap((item) => {
+    const type = item.types.find((each) => imageTypes.includes(each))
+    return type ? [item.getType(type).then((blob) => new File([blob], '', { type }))] : []
+  })
+  // An empty clipboard says nothing, anything foreign does.
+  if (pictures.length === 0 && types.length > 0) throw new Error(unsupportedMessage)
+  return Promise.all(pictures)
+}
 
 interface ClipboardParts {
   text: TextEditing
@@ -41,13 +63,6 @@ interface ClipboardParts {
   /** Note templates take plain text only. */
   textOnly: () => boolean
   focusPage: () => void
-}
-
-/** WebKitGTK leaves pictures out of the paste event. The clipboard itself has them, as PNG, while the event lasts. */
-async function copiedPicture(): Promise<File[]> {
-  const [item] = await navigator.clipboard.read()
-  if (!item?.types.includes('image/png')) return []
-  return [new File([await item.getType('image/png')], '', { type: 'image/png' })]
 }
 
 export function useClipboard(session: EditorSession, parts: ClipboardParts) {
@@ -91,62 +106,47 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
       return event.preventDefault()
     }
     const files = [...data.files]
-    const plain = data.getData('text/plain')
-    const html = data.getData('text/html')
-    const tsv = data.getData(TABLE_TYPE)
-    const found = readMarker(data.getData(NODES_TYPE))
-    const wordless = files.length === 0 && !plain && !tsv && !found
-    if (isEditable(event.target) && !wordless && (plain || html || tsv || files.length === 0)) return
+    const words = readWords(data)
+    const { text: plain, html, tsv } = words
+    if (isEditable(event.target) && hasWords(words)) return
     if (parts.textOnly()) {
       event.preventDefault()
       if (plain.trim()) insertText('', plain.trim())
       return
     }
-    if (!wordless) return place()
+    const found = readMarker(data.getData(NODES_TYPE))
+    const marker = found && internalClipboard.isCurrentPayload(found) ? found : null
     event.preventDefault()
-    const picture = copiedPicture().catch(() => [])
-    const listed = data.types.includes('text/uri-list')
-    void images.insertWhenRead(async () => {
-      const pictures = await picture
-      if (pictures.length > 0) {
-        session.leaveBlock()
-        parts.focusPage()
-      } else if (html) place()
-      else if (listed) session.notify(unsupportedMessage, 'error')
-      return pictures
-    }, session.pastePoint.value)
-
-    function place() {
-      const marker = found && internalClipboard.isCurrentPayload(found) ? found : null
-      const paste = classifyPaste({ internalPayload: marker, files, tsv, text: plain, html })
-      if (paste.kind === 'unsupported' && paste.reason === 'empty' && !found) return
-      event.preventDefault()
-      session.leaveBlock()
-      switch (paste.kind) {
-        case 'internal-nodes':
-          pasteCopied(paste.payload.sourceCardId)
-          break
-        case 'images':
-          if (!parts.allowImages()) session.notify(unsupportedMessage, 'error')
-          // The list goes whole: the insertion names every file it can't take.
-          else void images.addImagesFromFiles(files, session.pastePoint.value)
-          break
-        case 'table':
-          insertTable(paste.rows)
-          break
-        case 'html':
-          insertText(paste.html, plain, paste.truncated)
-          break
-        case 'text':
-          insertText('', paste.text, paste.truncated)
-          break
-        case 'unsupported':
-          if (found) session.notify(messages.expired, 'warning')
-          else if (paste.reason === 'table-too-large') session.notify(messages.tableTooLarge, 'error')
-          else session.notify(pasteRejectionMessage(paste.rejectedFiles), 'error')
-      }
-      parts.focusPage()
+    if (!found && !hasWords(words) && files.length === 0) {
+      if (parts.allowImages()) void images.insertWhenRead(() => copiedImages(data.types), session.pastePoint.value)
+      return
     }
+    const paste = classifyPaste({ internalPayload: marker, files, tsv, text: plain, html })
+    session.leaveBlock()
+    switch (paste.kind) {
+      case 'internal-nodes':
+        pasteCopied(paste.payload.sourceCardId)
+        break
+      case 'images':
+        if (!parts.allowImages()) session.notify(unsupportedMessage, 'error')
+        // The list goes whole: the insertion names every file it can't take.
+        else void images.addImagesFromFiles(files, session.pastePoint.value)
+        break
+      case 'table':
+        insertTable(paste.rows)
+        break
+      case 'html':
+        insertText(paste.html, plain, paste.truncated)
+        break
+      case 'text':
+        insertText('', paste.text, paste.truncated)
+        break
+      case 'unsupported':
+        if (found) session.notify(messages.expired, 'warning')
+        else if (paste.reason === 'table-too-large') session.notify(messages.tableTooLarge, 'error')
+        else session.notify(pasteRejectionMessage(paste.rejectedFiles), 'error')
+    }
+    parts.focusPage()
   }
 
   function pasteCopied(sourceCardId: string) {
@@ -177,7 +177,7 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     session.commit((draft) => (id = insertPastedText(draft, { html, text: cut }, session.pastePoint.value)))
     if (!id) return session.notify(unsupportedMessage, 'error')
     session.selectIds([id])
-    if (truncated || cut.length < plain.length) session.notify(messages.truncated, 'warning')
+    if (truncated || cut.length < plain.length) session.notify(truncatedMessage, 'warning')
   }
 
   function insertTable(rows: readonly (readonly string[])[]) {
@@ -186,19 +186,21 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     if (id) session.selectIds([id])
   }
 
-  /** Into text being written: rich text at the caret. Files go on to the page. */
+  /** Into text being written: rich text at the caret. Pictures and files go on to the page. */
   function onTextPaste(event: ClipboardEvent) {
     const data = event.clipboardData
-    if (!data || !text.paste(data)) return
+    if (!data || !hasWords(readWords(data))) return
     event.preventDefault()
     event.stopPropagation()
+    text.paste(data)
   }
 
   function onCellPaste(cell: TableCellAddress, event: ClipboardEvent) {
     const data = event.clipboardData
     const table = tables.node.value
     if (!data || table?.id !== cell.nodeId) return
-    const parsed = parseTablePaste(data.getData(TABLE_TYPE), data.getData('text/plain'))
+    const { text: plain, tsv } = readWords(data)
+    const parsed = parseTablePaste(tsv, plain)
     if (!parsed.ok && parsed.reason === 'invalid') return onTextPaste(event)
     event.preventDefault()
     event.stopPropagation()
@@ -211,9 +213,12 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
       .find((each) => selected.some(({ rowId, columnId }) => rowId === each.rowId && columnId === each.columnId))
     let result = { filled: [] as TableCellAddress[], dropped: false }
     // The focused cell shows what is typed in it, not the card: it must let go first.
-    ;(event.target as HTMLElement).blur()
+    const field = event.target as HTMLElement
+    field.blur()
     session.updateNode(table.id, 'table', (draft) => (result = fillCells(draft, first ?? cell, parsed.rows)))
     session.selectedCells.value = result.filled
+    // Only after the page shows the new words: an element with the caret in it keeps its old ones.
+    setTimeout(() => session.editingNodeId.value === table.id && field.focus({ preventScroll: true }))
     if (result.dropped) session.notify(messages.clipped, 'warning')
   }
 

@@ -4,7 +4,8 @@ import type { TableCellAddress } from '@/document/rendererTypes'
 import { tokenHex } from '@/document/tokens'
 import type { CardNode, ColorToken, TextStyle } from '@/document/types'
 import { pastedRichText } from '../model/pasteBlocks'
-import { pasteLimits } from '../model/pasteFormats'
+import { cutHtml, pasteLimits, truncatedMessage } from '../model/pasteFormats'
+import { readWords } from '../model/pastedWords'
 import { setCellHtml } from '../model/tableOperations'
 import * as dom from '../text/richTextDom'
 import { isNodeType, type EditorSession } from './session'
@@ -244,10 +245,12 @@ export function useTextEditing(session: EditorSession) {
 
     /** Pasted rich text lands at the caret, cleaned; answers whether there was any. */
     paste(data: DataTransfer): boolean {
-      const html = data.getData('text/html').slice(0, pasteLimits.maxTextCharacters)
-      const text = data.getData('text/plain')
-      const rich = pastedRichText({ html, text: text.slice(0, pasteLimits.maxTextCharacters) })
+      const words = readWords(data)
+      const { html, truncated } = cutHtml(words.html)
+      const text = words.text.slice(0, pasteLimits.maxTextCharacters)
+      const rich = pastedRichText({ html, text })
       if (!rich) return false
+      if (truncated || text.length < words.text.length) session.notify(truncatedMessage, 'warning')
       // One pasted line joins the line it is pasted into.
       const single = /^<p>((?:(?!<\/?p\b).)*)<\/p>$/s.exec(rich)
       withSelection(() => dom.insertHtml(single ? single[1]! : rich))
