@@ -12,6 +12,7 @@ import { useUiStore } from '@/shared/ui'
 import ApplicationRoot from './desktop/ApplicationRoot.vue'
 import { desktopWindow, incidents, subscribeImageDrop } from './desktop/bridge'
 import { createDesktopRouter } from './desktop/router'
+import { installTouchPointers } from './desktop/touchPointers'
 
 const incidentTransport: IncidentTransport = {
   platform: 'linux',
@@ -36,6 +37,7 @@ async function start() {
   const started = startIncidentEvent({ operation: 'app_start', phase: 'prepare' })
   installEditorCloseGuard(router)
   installFieldKeys()
+  installTouchPointers()
 
   if (isCardWindow) router.beforeEach((to) => to.path === '/sync-card')
   await Promise.all([router.push(isCardWindow ? '/sync-card' : '/library'), interfaceFont()])

@@ -1,4 +1,5 @@
 import { onBeforeUnmount, ref, watch, type Ref } from 'vue'
+import { windowRoom } from './windowRoom'
 
 export interface FloatingOptions {
   align?: 'left' | 'right'
@@ -20,20 +21,21 @@ export function useFloatingPanel(
   function place() {
     if (!trigger.value || !panel.value) return
     const { align = 'left', gap = 6, minHeight = 0 } = options()
+    const room = windowRoom()
     const anchor = trigger.value.getBoundingClientRect()
     const width = panel.value.offsetWidth
     const height = Math.max(minHeight, panel.value.scrollHeight + 2)
-    const below = window.innerHeight - anchor.bottom - gap - margin
+    const below = room.height - anchor.bottom - gap - margin
     const above = anchor.top - gap - margin
     const upwards = height > below && above > below
     const wanted = align === 'right' ? anchor.right - width : anchor.left
-    const left = Math.max(margin, Math.min(wanted, window.innerWidth - width - margin))
+    const left = Math.max(margin, Math.min(wanted, room.width - width - margin))
     style.value = {
-      left: `${Math.round(left)}px`,
+      left: `${Math.round(room.left + left)}px`,
       maxHeight: `${Math.max(120, upwards ? above : below)}px`,
       ...(upwards
-        ? { bottom: `${Math.round(window.innerHeight - anchor.top + gap)}px` }
-        : { top: `${Math.round(anchor.bottom + gap)}px` }),
+        ? { bottom: `${Math.round(document.documentElement.clientHeight - room.top - anchor.top + gap)}px` }
+        : { top: `${Math.round(room.top + anchor.bottom + gap)}px` }),
     }
   }
 

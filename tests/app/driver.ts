@@ -37,6 +37,8 @@ export interface AppOptions {
   /** The executable; by default the driven build of this folder. */
   binary?: string
   display?: { width: number; height: number }
+  /** A touch screen and no mouse. The driver's own clicks still work. */
+  touch?: boolean
 }
 
 // Whatever ends this process must not leave displays and applications behind.
@@ -175,12 +177,17 @@ export class App {
     return join(this.data, 'answers')
   }
 
+  private get touches() {
+    return join(this.data, 'touches')
+  }
+
   get env(): Record<string, string> {
     return {
       ...(process.env as Record<string, string>),
       ...this.desk.env,
       XDG_DATA_HOME: this.data,
       SORVELA_ANSWERS: this.answers,
+      ...(this.options.touch && { SORVELA_TOUCHES: this.touches }),
       ...this.options.env,
     }
   }
@@ -319,6 +326,22 @@ export class App {
     const actions = [move, ...Array.from({ length: clicks }, () => press).flat()]
     const pointer = { type: 'pointer', id: 'mouse', parameters: { pointerType: 'mouse' }, actions }
     await this.call('POST', '/actions', { actions: [pointer] })
+  }
+
+  /** Moves fingers over the screen: for each moment the places of all of them. They leave at the end. */
+  async touch(...moments: [x: number, y: number][][]) {
+    const lines = [...moments, []].map((fingers) => fingers.flat().map(Math.round).join(' '))
+    writeFileSync(`${this.touches}.coming`, `${lines.join('\n')}\n`)
+    renameSync(`${this.touches}.coming`, this.touches)
+    while (existsSync(this.touches)) await sleep(10)
+  }
+
+  /** Draws one finger from place to place. */
+  async drag([fromX, fromY]: [number, number], [toX, toY]: [number, number]) {
+    const steps = Array.from({ length: 11 }, (_, step) => step / 10)
+    await this.touch(
+      ...steps.map((part) => [[fromX + (toX - fromX) * part, fromY + (toY - fromY) * part]] as [[number, number]]),
+    )
   }
 
   /** Types into a field, after what it holds. */

@@ -6,6 +6,7 @@
 #include "base/fault.h"
 #include "desktop/run.h"
 #include "session/transport.h"
+#include "touch_screen.h"
 
 namespace {
 
@@ -28,6 +29,9 @@ void fail_if(std::string_view place) {
 void allow_automation(window_shell::Shell& shell) {
     fail_if("start");
     window_shell::Shell::post([] { fail_if("main"); });
+    if (const char* touches = std::getenv("SORVELA_TOUCHES")) {
+        connect_touch_screen(touches, [&shell] { return GTK_WIDGET(shell.find("main")->view()); });
+    }
     webkit_web_context_set_automation_allowed(shell.context(), true);
     const auto started = +[](WebKitWebContext*, WebKitAutomationSession* session, gpointer shell) {
         const auto view = +[](WebKitAutomationSession*, gpointer shell) {

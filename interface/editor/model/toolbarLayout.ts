@@ -23,6 +23,12 @@ export function fitToolbar(groups: readonly number[], room: number): { level: nu
   return { level: groups.length, scale: smallest }
 }
 
+/** A stretch from top to bottom. */
+export interface Span {
+  from: number
+  to: number
+}
+
 export interface BarPlace {
   direction: 'horizontal' | 'vertical'
   left: number
@@ -31,7 +37,7 @@ export interface BarPlace {
   length: number
 }
 
-export const barThickness = 42
+export const barThickness = (touch: boolean) => (touch ? 46 : 42)
 const gap = 8
 /** How far a bar may reach past the end of its block before it stands up beside it. */
 const overhang = 60
@@ -45,13 +51,18 @@ export function placeBlockBar(
   length: number,
   visible: Box,
   turned: BarPlace['direction'] | null,
+  {
+    touch = false,
+    row = false,
+  }: { touch?: boolean; /** It lies above or below whatever its length. */ row?: boolean } = {},
 ): BarPlace {
-  const needed = barThickness + gap
+  const thickness = barThickness(touch)
+  const needed = thickness + gap
   const above = block.y - visible.y >= needed
   const below = visible.y + visible.h - block.y - block.h >= needed
   const left = block.x - visible.x
   const right = visible.x + visible.w - block.x - block.w
-  const beside = Math.max(left, right) >= needed && (block.w + overhang < length || (!above && !below))
+  const beside = Math.max(left, right) >= needed && !row && (block.w + overhang < length || (!above && !below))
   const direction = turned ?? (beside ? 'vertical' : 'horizontal')
   if (direction === 'horizontal') {
     const size = Math.min(length, visible.w)
@@ -63,7 +74,23 @@ export function placeBlockBar(
   return {
     direction,
     length: size,
-    left: clamp(onLeft ? block.x - needed : block.x + block.w + gap, visible.x, visible.x + visible.w - barThickness),
+    left: clamp(onLeft ? block.x - needed : block.x + block.w + gap, visible.x, visible.x + visible.w - thickness),
     top: clamp(block.y, visible.y, Math.max(visible.y, visible.y + visible.h - size)),
   }
+}
+
+/**
+ * How far the page moves up so that a block, its bar and `caret`, the line being written, stand clear of an on-screen
+ * keyboard. `room` is what the keyboard leaves of the page's surroundings; all heights are in pixels of the page area.
+ */
+export function keyboardShift(block: Span, caret: Span | null, room: Span): number {
+  const margin = 8
+  const bar = barThickness(true) + gap
+  const whole = { from: block.from - bar, to: block.to }
+  const space = room.to - room.from - 2 * margin
+  // Of a block too tall to be seen whole, the line being written counts; its bar stays at the top of the room.
+  const shown = whole.to - whole.from > space && caret ? { from: caret.from - bar, to: caret.to } : whole
+  const up = shown.to - (room.to - margin)
+  const atMost = shown.from - (room.from + margin)
+  return Math.round(Math.min(atMost, Math.max(up, Math.min(0, atMost))))
 }

@@ -23,6 +23,8 @@ export interface EditorContext {
   drawing: DrawingController
   allowLinks: Readonly<Ref<boolean>>
   diagramMode: Ref<DiagramViewMode>
+  /** Larger tools, for fingers. */
+  touchDensity: Readonly<Ref<boolean>>
   openMenu: (nodeId: string, at: { x: number; y: number }, returnFocus?: HTMLElement) => void
 }
 

@@ -90,6 +90,19 @@ export function createSession(opened: CardBundle, options: SessionOptions) {
 
   const clearSelection = () => select(NOTHING)
 
+  /** Answers how to return to what is selected and edited now. */
+  function rememberSelection(): () => void {
+    const before = selection.value
+    const edited = editingNodeId.value
+    const [cells, anchor] = [selectedCells.value, cellAnchor.value]
+    return () => {
+      if (edited && edited !== editingNodeId.value) editBlock(edited)
+      selection.value = before
+      selectedCells.value = cells
+      cellAnchor.value = anchor
+    }
+  }
+
   const commit = (change: (draft: CardBundle) => void, commitOptions?: CommitOptions) =>
     history.commit(change, commitOptions)
 
@@ -133,6 +146,7 @@ export function createSession(opened: CardBundle, options: SessionOptions) {
     select,
     selectIds,
     clearSelection,
+    rememberSelection,
     editBlock,
     leaveBlock,
     commit,

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, shallowRef } from 'vue'
+import { computed, nextTick, onScopeDispose, shallowRef } from 'vue'
 import { shapeFromDrag, type Point } from '@/document/geometry'
 import { cellBounds, gridCell } from '@/document/page'
 import type { CardNode, ShapeNode } from '@/document/types'
@@ -16,7 +16,7 @@ import {
   type Corner,
 } from '../model/blockGeometry'
 import { isBlocked, NOTHING, selectedNodes, selectNodes, toggleNode, type Selection } from '../model/selection'
-import { trimTrailingBlanks } from '../text/richTextDom'
+import { placeCaretAt, trimTrailingBlanks } from '../text/richTextDom'
 import type { EditorSession } from './session'
 
 export type PointerMode = 'move' | Corner
@@ -56,6 +56,28 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
   /** A press must end typing elsewhere, and copying and pasting are for whoever has the focus. */
   const takeFocus = () => page.value?.focus({ preventScroll: true })
 
+  /** A finger on its way to scroll or to enlarge the page presses first. What that press changed is put back. */
+  function rememberBeforeTouch(event: PointerEvent): (() => void) | undefined {
+    if (event.pointerType !== 'touch') return
+    const restoreSelection = session.rememberSelection()
+    const editing = editingNodeId.value
+    const caret = getSelection()
+    const line = caret?.rangeCount ? caret.getRangeAt(0).getClientRects()[0] : undefined
+    return async () => {
+      restoreSelection()
+      await nextTick()
+      // The field is a new one: leaving the block removed that with the caret.
+      const fields = '[contenteditable="true"], textarea, math-field'
+      const block = editing ? page.value?.querySelector(`[data-card-node-id="${editing}"]`) : null
+      const place = line && { x: line.left, y: (line.top + line.bottom) / 2 }
+      const under = place && window.document.elementFromPoint(place.x, place.y)?.closest<HTMLElement>(fields)
+      const field = under ?? block?.querySelector<HTMLElement>(fields)
+      if (!field || !block?.contains(field)) return
+      field.focus({ preventScroll: true })
+      if (place && field.isContentEditable) placeCaretAt(field, place.x, place.y)
+    }
+  }
+
   /** Follows one pointer until it is released; `finish` gets false when the gesture was taken away. */
   function follow(event: PointerEvent, move: (event: PointerEvent) => void, finish: (kept: boolean) => void) {
     active.value = true
@@ -93,6 +115,7 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
     if (editing && node.type !== 'image' && node.type !== 'shape') return
     // A press that begins a drag must not start selecting the words under it.
     event.preventDefault()
+    const restore = rememberBeforeTouch(event)
     takeFocus()
     const blocked = isBlocked(document.value, [node])
     if (event.shiftKey) {
@@ -116,10 +139,10 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
       }
       return
     }
-    beginPointer(event, node, 'move')
+    beginPointer(event, node, 'move', restore)
   }
 
-  function beginPointer(event: PointerEvent, node: CardNode, mode: PointerMode) {
+  function beginPointer(event: PointerEvent, node: CardNode, mode: PointerMode, restore = rememberBeforeTouch(event)) {
     if (!event.isPrimary || active.value || !page.value) return
     event.preventDefault()
     event.stopPropagation()
@@ -153,7 +176,8 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
       const moved = liveNodes.value
       liveNodes.value = new Map()
       if (!kept) {
-        if (!editing) session.select(before)
+        if (restore) restore()
+        else if (!editing) session.select(before)
         return
       }
       if (moved.size === 0) return
@@ -188,6 +212,7 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
 
   function onCardPointerDown(event: PointerEvent) {
     if (event.button !== 0 || !event.isPrimary || active.value || !page.value) return
+    const restore = rememberBeforeTouch(event)
     takeFocus()
     session.clearSelection()
     const start = cellAt(event)
@@ -204,6 +229,7 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
     follow(event, track, (kept) => {
       const area = marquee.value
       marquee.value = null
+      if (!kept) restore?.()
       if (!kept || !area || (area.w < 0.2 && area.h < 0.2)) return
       const hits = document.value.nodes.filter(
         (node) =>
