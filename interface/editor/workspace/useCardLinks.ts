@@ -39,7 +39,10 @@ export type CardLinks = ReturnType<typeof useCardLinks>
 export function useCardLinks(session: EditorSession, text: TextEditing, gateway: () => EditorGateway | undefined) {
   const resolved = shallowRef<ReadonlyMap<string, ResolvedLinkTarget | LinkState>>(new Map())
   const dialog = shallowRef<OpenDialog | null>(null)
-  const activeTarget = shallowRef('')
+  const chosenTarget = shallowRef('')
+  /** Under the pointer or with the keyboard's focus, on the page or in the gallery. */
+  const pointedTarget = shallowRef('')
+  const activeTarget = computed(() => pointedTarget.value || chosenTarget.value)
   const armed = shallowRef(false)
   const scrollRequest = shallowRef({ target: '', count: 0 })
   let armedTimer: ReturnType<typeof setTimeout> | undefined
@@ -108,29 +111,36 @@ export function useCardLinks(session: EditorSession, text: TextEditing, gateway:
   function deactivate() {
     clearTimeout(armedTimer)
     armed.value = false
-    activeTarget.value = ''
+    chosenTarget.value = ''
   }
+
+  const ownPlaces = `.link-gallery, ${cardLinkSelector}`
+  const pressed = (event: PointerEvent) => (event.target as Element).closest?.(ownPlaces) ?? deactivate()
+  window.addEventListener('pointerdown', pressed, true)
   onScopeDispose(() => {
+    window.removeEventListener('pointerdown', pressed, true)
     generation++
     clearTimeout(armedTimer)
     clearTimeout(resolveTimer)
   })
   watch(items, (list) => {
-    if (activeTarget.value && !list.some((item) => item.id === activeTarget.value)) deactivate()
+    const gone = (target: string) => !list.some((item) => item.id === target)
+    if (gone(chosenTarget.value)) deactivate()
+    if (gone(pointedTarget.value)) pointedTarget.value = ''
   })
 
   /** The first press shows where the card is linked from; a second one within five seconds opens it. */
   function activate(item: GalleryItem, open: (cardId: string) => void) {
     if (item.state !== 'available') return
-    if (armed.value && activeTarget.value === item.id) {
+    if (armed.value && chosenTarget.value === item.id) {
       deactivate()
       if (item.resolvedCardId) open(item.resolvedCardId)
       return
     }
-    activeTarget.value = item.id
+    chosenTarget.value = item.id
     armed.value = true
     clearTimeout(armedTimer)
-    armedTimer = setTimeout(() => (armed.value = false), armedMs)
+    armedTimer = setTimeout(deactivate, armedMs)
   }
 
   function showTile(target: string) {
@@ -177,8 +187,10 @@ export function useCardLinks(session: EditorSession, text: TextEditing, gateway:
       attributes = `href="#${key}" data-card-ref="${key}"`
     }
     change(open.root, document.meta, () => {
+      const others = new Set(open.root.querySelectorAll(cardLinkSelector))
       selectRange(open.range)
       insertHtml(`<a ${attributes}>${escapeHtml(label.trim())}</a>`)
+      for (const link of open.root.querySelectorAll(cardLinkSelector)) if (!others.has(link)) softenSpaces(link)
     })
   }
 
@@ -216,6 +228,7 @@ export function useCardLinks(session: EditorSession, text: TextEditing, gateway:
     unavailable,
     activeTarget,
     armed,
+    point: (target: string) => (pointedTarget.value = target),
     scrollRequest,
     activate,
     showTile,
@@ -226,4 +239,11 @@ export function useCardLinks(session: EditorSession, text: TextEditing, gateway:
     apply,
     removeLinks,
   }
+}
+
+/** The web view makes the spaces around what it inserts unbreakable: a line could no longer end beside the link. */
+function softenSpaces(link: Element) {
+  const { previousSibling: before, nextSibling: after } = link
+  if (before instanceof Text && /\S\u00a0$/.test(before.data)) before.replaceData(before.length - 1, 1, ' ')
+  if (after instanceof Text && /^\u00a0\S/.test(after.data)) after.replaceData(0, 1, ' ')
 }

@@ -53,7 +53,7 @@ export function useImages(session: EditorSession, gestures: BlockGestures) {
     try {
       const tools = { measure: imageSize, address: addressOf, now: () => new Date() }
       const { images, rejectedFiles } = await prepareImages(files, tools)
-      if (closed) return
+      if (closed) return images.forEach(({ asset }) => URL.revokeObjectURL(asset.url))
       session.leaveBlock()
       let ids: string[] = []
       if (images.length > 0) {
@@ -96,6 +96,9 @@ export function useImages(session: EditorSession, gestures: BlockGestures) {
     return isNodeType(node, 'image') ? node : null
   })
 
+  const cropToKeep = () => (crop.value && !isDefaultCrop(crop.value.draft) ? crop.value.draft : null)
+  const cropChanged = computed(() => JSON.stringify(cropToKeep()) !== JSON.stringify(cropNode.value?.crop ?? null))
+
   function changeDraft(change: (draft: ImageCrop) => ImageCrop) {
     if (crop.value) crop.value = { ...crop.value, draft: change(crop.value.draft) }
   }
@@ -123,9 +126,9 @@ export function useImages(session: EditorSession, gestures: BlockGestures) {
 
   function applyCrop() {
     const current = crop.value
+    const next = cropToKeep()
     crop.value = null
     if (!current) return
-    const next = isDefaultCrop(current.draft) ? null : current.draft
     session.updateNode(current.nodeId, 'image', (node) => (node.crop = next))
   }
   session.onLeave(() => (crop.value = null))
@@ -142,6 +145,7 @@ export function useImages(session: EditorSession, gestures: BlockGestures) {
     },
     crop,
     cropNode,
+    cropChanged,
     startCrop(node: ImageNode) {
       crop.value = { nodeId: node.id, draft: node.crop ?? { ...defaultCrop } }
     },
