@@ -221,7 +221,9 @@ test('text typed while a save runs stays and keeps the card unsaved', async () =
   await app.keys('раз' + Key.Control + 's')
   await app.keys('два')
   await settled(800)
-  expect(await app.text(text)).toContain('раздва')
+  await app.keys('три')
+  await app.keys(Key.Control + 'z') // takes back what was written since the last rest
+  expect(await app.text(text)).toMatch(/раздва\s*$/)
   await app.keys(Key.Escape)
   await save()
   expect(JSON.stringify((await stored()).document)).toContain('раздва')

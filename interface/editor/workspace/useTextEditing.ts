@@ -9,6 +9,7 @@ import { readWords } from '../model/pastedWords'
 import { setCellHtml } from '../model/tableOperations'
 import * as dom from '../text/richTextDom'
 import { isNodeType, type EditorSession } from './session'
+import { useTypingPauses } from './useTypingPauses'
 
 /** How long typing may rest in the page before it is written into the card. Whoever reads the card doesn't wait. */
 const settleDelay = 250
@@ -50,6 +51,7 @@ export function useTextEditing(session: EditorSession) {
     }
   }
   session.onSettle(settle)
+  useTypingPauses(() => root.value)
   session.onLeave(() => {
     settle()
     root.value = null
