@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import type { CardBundle } from '@/document/types'
 import type { CardSnapshot, CommitOptions } from '@/desktop/localLibraryTypes'
+import { trailSnapshot } from '@/incident/trail'
 import { imageBlock, localImage, testCard } from '../testCards'
 import { createEditorPersistence } from './editorPersistence'
 
@@ -25,6 +26,8 @@ it('creates once, then updates, and repeats a failed save as the same operation'
   expect(repeated).toEqual(failed)
   expect(next).toMatchObject({ create: false, expectedLocalRevision: 1 })
   expect(next!.operationId).not.toBe(failed!.operationId)
+  const steps = trailSnapshot().events.filter(({ operation }) => operation === 'card_save')
+  expect(steps.map(({ result }) => result)).toEqual(['started', 'failed', 'started', 'ok', 'started', 'ok'])
 })
 
 it('sends an image again that undo brings back after a save without it', async () => {

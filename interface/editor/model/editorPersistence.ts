@@ -1,5 +1,6 @@
 import { dropUnusedLocalAssets, localDocumentHash } from '@/document/bundle'
 import type { CardSnapshot, EditorGateway } from '@/desktop/localLibraryTypes'
+import { runWithIncidentEvent } from '@/incident/trail'
 import type { CardAsset, CardBundle } from '@/document/types'
 
 export interface EditorPersistenceOptions {
@@ -48,11 +49,14 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
       dropUnusedLocalAssets(copy)
       const content = contentOf(copy)
       if (attempt?.content !== content) attempt = { content, operationId: crypto.randomUUID() }
-      const snapshot = await options.gateway.commitCard(copy, {
+      const commit = {
         create: localRevision === 0 && options.createOnSave,
         expectedLocalRevision: localRevision,
         operationId: attempt.operationId,
-      })
+      }
+      const snapshot = await runWithIncidentEvent({ operation: 'card_save', phase: 'apply' }, () =>
+        options.gateway.commitCard(copy, commit),
+      )
       attempt = null
       saved = true
       localRevision = snapshot.localRevision
