@@ -9,16 +9,16 @@ const smallest = 0.84
 
 /**
  * How many groups of tools move into the overflow menu, last group first, and how much the rest shrinks. Shrinking a
- * little comes before hiding anything.
+ * little comes before hiding anything; `largest` is how much they may grow for fingers.
  */
-export function fitToolbar(groups: readonly number[], room: number): { level: number; scale: number } {
+export function fitToolbar(groups: readonly number[], room: number, largest = 1): { level: number; scale: number } {
   for (let level = 0; level <= groups.length; level++) {
     const shown = groups.slice(0, groups.length - level)
     const tools = shown.reduce((sum, count) => sum + count, 0) + (level ? 1 : 0)
     const dividers = Math.max(0, shown.length - 1 + (level ? 1 : 0)) * divider
     const scaled = tools * button + (level < 2 ? slack : 0)
     const scale = Math.floor(((room - dividers - padding) / scaled) * 100) / 100
-    if (scale >= smallest) return { level, scale: Math.min(1, scale) }
+    if (scale >= smallest) return { level, scale: Math.min(largest, scale) }
   }
   return { level: groups.length, scale: smallest }
 }
