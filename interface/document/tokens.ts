@@ -240,9 +240,13 @@ export function propagateListItemColor(root: ParentNode): void {
 
 function textColorWithin(text: Node, item: HTMLElement): ColorToken | undefined {
   for (let element = text.parentElement; element && element !== item; element = element.parentElement) {
-    const color = element.dataset.colorToken || element.style.color
+    const color = ownColor(element)
     if (color) return currentColorToken(color)
   }
-  const own = item.dataset.colorToken || item.style.color
+  const own = ownColor(item)
   return own ? currentColorToken(own) : undefined
 }
+
+/** Editing commands leave the older token in place, so the colour itself comes first. */
+const ownColor = (element: HTMLElement) =>
+  element.style.color || element.getAttribute('color') || element.dataset.colorToken

@@ -1,9 +1,9 @@
 import type { Directive } from 'vue'
 import { mayHoldFormula } from '../formula/inlineFormulaText'
-import { safeFragment, safeRichText } from '../richText'
-import { applyTokenColors } from '../tokens'
+import { parseFragment, safeFragment, safeRichText, sanitizeRichText, toHtml } from '../richText'
+import { applyTokenColors, propagateListItemColor } from '../tokens'
 import type { WrapMode } from '../types'
-import { hyphenateWithin } from './hyphenation'
+import { hyphenateWithin, textNodes } from './hyphenation'
 
 type Formulas = typeof import('../formula/inlineFormulas')
 
@@ -76,5 +76,71 @@ export function markSmallParagraphs(root: ParentNode): void {
 export function fillEditable(element: HTMLElement, html: string): void {
   element.innerHTML = safeRichText(html)
   applyTokenColors(element)
+  for (const item of element.querySelectorAll<HTMLElement>('li[data-color-token]')) handColorDown(item)
+  tidyEditable(element)
+}
+
+/** What every change of the text being written may leave to do. It moves no node, so the caret stays. */
+export function tidyEditable(element: HTMLElement): void {
   markSmallParagraphs(element)
+  dropCopiedLook(element)
+  colorMarkers(element)
+}
+
+/** The stored form of a text that is being written. */
+export function editedRichText(html: string): string {
+  if (!html.includes('<li')) return sanitizeRichText(html)
+  const fragment = parseFragment(html)
+  propagateListItemColor(fragment)
+  return sanitizeRichText(toHtml(fragment))
+}
+
+/**
+ * A stored list item has the colour of its text, for its marker. While it is being written in, only the marker may have
+ * it: recolouring one word would take the colour from all words that rely on the item.
+ */
+function handColorDown(item: HTMLElement): void {
+  for (const text of textNodes(item)) {
+    const parent = text.parentElement!
+    if (parent.closest('li') !== item || !text.nodeValue!.trim()) continue
+    const colored = parent.closest<HTMLElement>('[data-color-token]')
+    if (colored !== item) continue
+    const span = document.createElement('span')
+    span.style.color = item.style.color
+    text.replaceWith(span)
+    span.append(text)
+  }
+  delete item.dataset.colorToken
+  item.style.removeProperty('color')
+}
+
+function colorMarkers(root: HTMLElement): void {
+  const items = root.querySelectorAll<HTMLElement>('li')
+  if (!items.length) return
+  propagateListItemColor(root)
+  for (const item of items) {
+    const { color } = item.style
+    delete item.dataset.colorToken
+    item.style.removeProperty('color')
+    // An item just begun keeps the marker of the one before it until it has a text.
+    if (color) item.style.setProperty('--marker-color', color)
+    else if (item.textContent!.trim()) item.style.removeProperty('--marker-color')
+    if (!item.getAttribute('style')) item.removeAttribute('style')
+  }
+}
+
+/** Colours that headings, paragraphs and list items have without being told. */
+const plainColors = new Set(['rgb(54, 66, 82)', 'rgb(37, 56, 74)', 'rgb(61, 75, 90)'])
+
+/**
+ * Where lines of different blocks are joined, the web view writes the look of the old block into the text itself. Kept, a
+ * heading's words would stay large and heavy inside the paragraph they were moved to.
+ */
+function dropCopiedLook(root: HTMLElement): void {
+  for (const { style } of root.querySelectorAll<HTMLElement>('[style*="font-size"]')) {
+    if (!/^[\d.]+px$/.test(style.fontSize)) continue
+    for (const property of ['font-size', 'letter-spacing', 'line-height']) style.removeProperty(property)
+    if (plainColors.has(style.color)) style.removeProperty('color')
+    if (/^[56]00$/.test(style.fontWeight)) style.removeProperty('font-weight')
+  }
 }

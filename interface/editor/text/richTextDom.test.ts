@@ -1,17 +1,11 @@
 import { expect, it } from 'vitest'
-import { trimTrailingBlanks, withoutCopiedLook, wordRange } from './richTextDom'
+import { trimTrailingBlanks, wordRange } from './richTextDom'
 
 it.each([
   ['<p>a </p><p><br></p><p>\u00a0</p>', '<p>a</p>'],
   ['<p>a</p><ul><li>b</li><li></li></ul>', '<p>a</p><ul><li>b</li></ul>'],
 ])('trims the empty end of a text: %s', (html, expected) => {
   expect(trimTrailingBlanks(html)).toBe(expected)
-})
-
-it('forgets the look that joined lines bring along, but not a colour of their own', () => {
-  const joined = (color: string) => `<p>a<span style="font-size: 34px; font-weight: 600; color: ${color};">b</span></p>`
-  expect(withoutCopiedLook(joined('rgb(37, 56, 74)'))).not.toMatch(/color|600/)
-  expect(withoutCopiedLook(joined('rgb(229, 47, 131)'))).toContain('rgb(229, 47, 131)')
 })
 
 it('takes the whole word around a bare caret', () => {

@@ -1,4 +1,5 @@
 import { parseFragment, toHtml } from '@/document/richText'
+import { textNodes } from '@/document/text/hyphenation'
 
 export type BlockFormat = 'p' | 'h0' | 'h1' | 'h2' | 'small'
 export type InlineFormat = 'bold' | 'italic' | 'underline' | 'superscript' | 'subscript'
@@ -19,12 +20,9 @@ export interface TextFormatting {
 
 export const cardLinkSelector = 'a[data-card-id], a[data-card-ref]'
 
-/*
- * All changes go through the browser's editing commands, so that its own undo inside the text keeps working. Afterwards
- * colour tokens whose visible colour the command took away are dropped, or they would bring it back on the next load.
- */
 const run = (command: string, value?: string) => document.execCommand(command, false, value)
 
+/** A colour that a command took away would come back from its token on the next load. */
 function dropStaleTokens(root: HTMLElement) {
   for (const element of root.querySelectorAll<HTMLElement>('[data-color-token], [data-highlight-token]')) {
     if (!element.style.color) delete element.dataset.colorToken
@@ -70,19 +68,13 @@ export function readFormatting(root: HTMLElement): TextFormatting | null {
   if (!range) return null
   const state = (command: string) => document.queryCommandState(command)
   const block = closest(range.startContainer, 'h1, h2, h3, p, li', root)
-  const small = closest(range.startContainer, '.text-small', root)
-  const format: BlockFormat =
-    block?.localName === 'h1'
-      ? block.classList.contains('text-h0')
-        ? 'h0'
-        : 'h1'
-      : /^h[23]$/.test(block?.localName ?? '')
-        ? 'h2'
-        : small
-          ? 'small'
-          : 'p'
+  const format = (): BlockFormat => {
+    if (closest(range.startContainer, '.text-small', root)) return 'small'
+    if (block?.localName === 'h1') return block.classList.contains('text-h0') ? 'h0' : 'h1'
+    return /^h[23]$/.test(block?.localName ?? '') ? 'h2' : 'p'
+  }
   return {
-    block: format,
+    block: format(),
     inline: inlineFormats.filter(state),
     list: state('insertUnorderedList')
       ? 'insertUnorderedList'
@@ -103,41 +95,116 @@ export function linkAt(root: HTMLElement, range: Range): HTMLAnchorElement | nul
   return touched.length === 1 && !range.collapsed ? touched[0]! : null
 }
 
-const touchedBlocks = (root: HTMLElement, range: Range) =>
-  [...root.querySelectorAll<HTMLElement>('p, h1, h2, h3')].filter((block) => range.intersectsNode(block))
+const blocks = 'p, h1, h2, h3'
+
+/** Paragraphs and headings with selected letters, or the one with the caret. */
+function touchedBlocks(root: HTMLElement, range: Range): HTMLElement[] {
+  const touched = [...root.querySelectorAll<HTMLElement>(blocks)].filter((block) => range.intersectsNode(block))
+  // A line selected whole ends at the start of the next one.
+  const inside = touched.filter((block) => {
+    const part = document.createRange()
+    part.selectNodeContents(block)
+    if (block.contains(range.startContainer)) part.setStart(range.startContainer, range.startOffset)
+    if (block.contains(range.endContainer)) part.setEnd(range.endContainer, range.endOffset)
+    return part.toString() !== ''
+  })
+  return inside.length ? inside : touched.slice(0, 1)
+}
 
 export function applyBlockFormat(root: HTMLElement, format: BlockFormat) {
   const before = rangeIn(root)
   if (!before) return
-  if (format === 'small') {
-    if (before.collapsed) return
-    const content = before.cloneContents()
-    const blocks = [...content.querySelectorAll('p, h1, h2, h3, li')]
-    if (blocks.length) blocks.forEach(wrapSmall)
-    else wrapSmall(content)
-    return replaceSelected(root, before, toHtml(content))
-  }
+  if (format === 'small') return makeSmall(root, before)
   splitAtLineBreaks(root)
-  const align = touchedBlocks(root, rangeIn(root) ?? before)[0]?.style.textAlign
-  run('formatBlock', `<${format === 'h0' ? 'h1' : format}>`)
+  const tag = format === 'h0' ? 'h1' : format
+  // Text in no block of its own yet, as in a list.
+  if (!touchedBlocks(root, rangeIn(root) ?? before).length) run('formatBlock', `<${tag}>`)
   const range = rangeIn(root)
   if (!range) return
-  for (const block of touchedBlocks(root, range)) {
-    // The command makes new blocks and forgets how the old ones were aligned.
-    if (align) block.style.textAlign = align
+  const selection = readSelection(root, range)
+  for (const old of touchedBlocks(root, range)) {
+    const block = old.localName === tag ? old : document.createElement(tag)
+    if (block !== old) {
+      block.style.cssText = old.style.cssText
+      block.append(...old.childNodes)
+      old.replaceWith(block)
+    }
     block.classList.toggle('text-h0', format === 'h0')
-    for (const small of [...block.querySelectorAll('.text-small')]) small.classList.remove('text-small')
+    for (const small of block.querySelectorAll('.text-small')) small.classList.remove('text-small')
     for (const element of [block, ...block.querySelectorAll('[class=""]')]) {
       if (!element.className) element.removeAttribute('class')
     }
+    if (!block.getAttribute('style')) block.removeAttribute('style')
   }
+  showSelection(root, selection)
 }
 
-function wrapSmall(block: ParentNode) {
-  const small = document.createElement('span')
-  small.className = 'text-small'
-  small.append(...block.childNodes)
-  block.append(small)
+function makeSmall(root: HTMLElement, range: Range) {
+  const line = range.collapsed && closest(range.startContainer, `${blocks}, li`, root)
+  const place = readSelection(root, range)
+  if (line) range.selectNodeContents(line)
+  const texts = selectedTexts(root, range).filter((text) => !closest(text, '.text-small', root))
+  for (const text of texts) {
+    const small = document.createElement('span')
+    small.className = 'text-small'
+    text.replaceWith(small)
+    small.append(text)
+  }
+  if (line) showSelection(root, place)
+  else selectTexts(texts)
+}
+
+/** The selected pieces of text, cut out of those that are selected in part. */
+function selectedTexts(root: HTMLElement, range: Range): Text[] {
+  const { startContainer: first, startOffset, endContainer: last, endOffset } = range
+  if (last instanceof Text && endOffset < last.length) last.splitText(endOffset)
+  if (first instanceof Text && startOffset > 0 && startOffset < first.length) first.splitText(startOffset)
+  return textNodes(root).filter(
+    (text) => text.length > 0 && range.comparePoint(text, 0) === 0 && range.comparePoint(text, text.length) === 0,
+  )
+}
+
+function selectTexts(texts: readonly Text[]) {
+  if (texts.length) document.getSelection()?.setBaseAndExtent(texts[0]!, 0, texts.at(-1)!, texts.at(-1)!.length)
+}
+
+/*
+ * A place in the text as the number of letters and tags before it: it outlives elements that are made anew, be it for
+ * another format or by undo.
+ */
+const sizeOf = (node: Node): number => (node instanceof Text ? node.length : sizeOfAll(node.childNodes) + 2)
+const sizeOfAll = (nodes: Iterable<Node>) => [...nodes].reduce((sum, node) => sum + sizeOf(node), 0)
+
+function placeOf(root: Node, node: Node, offset: number): number {
+  let place = node instanceof Text ? offset : sizeOfAll([...node.childNodes].slice(0, offset))
+  for (; node !== root; node = node.parentNode!) {
+    const siblings = [...node.parentNode!.childNodes]
+    place += sizeOfAll(siblings.slice(0, siblings.indexOf(node as ChildNode)))
+    if (!(node instanceof Text)) place += 1
+  }
+  return place
+}
+
+function pointAt(parent: Node, place: number): [Node, number] {
+  for (const [index, child] of [...parent.childNodes].entries()) {
+    const size = sizeOf(child)
+    if (child instanceof Text && place <= size) return [child, place]
+    if (place === 0) return [parent, index]
+    if (place < size) return pointAt(child, place - 1)
+    place -= size
+  }
+  return [parent, parent.childNodes.length]
+}
+
+export type TextSelection = readonly [start: number, end: number]
+
+export const readSelection = (root: HTMLElement, range: AbstractRange): TextSelection => [
+  placeOf(root, range.startContainer, range.startOffset),
+  placeOf(root, range.endContainer, range.endOffset),
+]
+
+export function showSelection(root: HTMLElement, [start, end]: TextSelection) {
+  document.getSelection()?.setBaseAndExtent(...pointAt(root, start), ...pointAt(root, end))
 }
 
 /**
@@ -148,11 +215,11 @@ function splitAtLineBreaks(root: HTMLElement) {
   const range = rangeIn(root)
   if (!range) return
   const { startContainer, startOffset, endContainer, endOffset } = range
-  const first = closest(startContainer, 'p', root)
-  const last = closest(endContainer, 'p', root)
+  const first = closest(startContainer, blocks, root)
+  const last = closest(endContainer, blocks, root)
   const breakBefore = first && lineBreak(first, range, 'before')
   if (breakBefore) cut(first, breakBefore)
-  const end = last && (last.contains(endContainer) ? last : closest(endContainer, 'p', root))
+  const end = last && (last.contains(endContainer) ? last : closest(endContainer, blocks, root))
   const breakAfter = end && lineBreak(end, range, 'after')
   if (breakAfter) cut(end, breakAfter)
   if (breakBefore || breakAfter) {
@@ -228,46 +295,18 @@ export function clearFormatting(root: HTMLElement) {
 }
 
 /** "ABC" becomes "abc", anything else upper case. */
-export function toggleCase(root: HTMLElement): boolean {
+export function toggleCase(root: HTMLElement) {
   const range = rangeIn(root)
   const text = range?.toString() ?? ''
   const lower = text === text.toLocaleUpperCase('ru')
   const changed = (value: string) => (lower ? value.toLocaleLowerCase('ru') : value.toLocaleUpperCase('ru'))
-  if (!range || !text || changed(text) === text) return false
-  const content = range.cloneContents()
-  const texts = document.createTreeWalker(content, NodeFilter.SHOW_TEXT)
-  for (let node = texts.nextNode(); node; node = texts.nextNode()) node.nodeValue = changed(node.nodeValue!)
-  replaceSelected(root, range, toHtml(content))
-  return true
+  if (!range || changed(text) === text) return
+  const texts = selectedTexts(root, range)
+  for (const each of texts) each.data = changed(each.data)
+  selectTexts(texts)
 }
 
-/** Puts other markup in place of the selected text and selects it again. The number of characters must stay. */
-function replaceSelected(root: HTMLElement, range: Range, html: string) {
-  const before = document.createRange()
-  before.selectNodeContents(root)
-  before.setEnd(range.startContainer, range.startOffset)
-  const start = before.toString().length
-  const end = start + range.toString().length
-  insertHtml(html)
-  const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
-  const next = document.createRange()
-  let passed = 0
-  let started = false
-  for (let node = texts.nextNode(); node; node = texts.nextNode()) {
-    const length = node.nodeValue!.length
-    if (!started && passed + length > start) {
-      next.setStart(node, start - passed)
-      started = true
-    }
-    if (started && passed + length >= end) {
-      next.setEnd(node, end - passed)
-      return selectRange(next)
-    }
-    passed += length
-  }
-}
-
-/** Replaces the selection. The direct way is for engines without the command; it loses the browser's own undo. */
+/** Replaces the selection. The direct way is for engines without the command. */
 export function insertHtml(html: string) {
   if (run('insertHTML', html)) return
   const range = document.getSelection()?.getRangeAt(0)
@@ -290,24 +329,6 @@ export function wordRange(range: Range): Range {
   word.setStart(node, offset - before)
   word.setEnd(node, offset + after)
   return word
-}
-
-/** Colours that headings, paragraphs and list items have without being told. */
-const plainColors = new Set(['rgb(54, 66, 82)', 'rgb(37, 56, 74)', 'rgb(61, 75, 90)'])
-
-/**
- * Where lines of different blocks are joined, the web view writes the look of the old block into the text itself. Kept, a
- * heading's words would stay heavy and coloured inside the paragraph they were moved to.
- */
-export function withoutCopiedLook(html: string): string {
-  if (!/font-size:\s*[\d.]+px/.test(html)) return html
-  const fragment = parseFragment(html)
-  for (const element of fragment.querySelectorAll<HTMLElement>('[style*="font-size"]')) {
-    const { style } = element
-    if (plainColors.has(style.color)) style.removeProperty('color')
-    if (/^[56]00$/.test(style.fontWeight)) style.removeProperty('font-weight')
-  }
-  return toHtml(fragment)
 }
 
 const blankText = /[\s\u00a0\u00ad\u200b\ufeff]+$/

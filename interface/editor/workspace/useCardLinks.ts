@@ -2,7 +2,8 @@ import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import type { EditorGateway, LinkTarget, ResolvedLinkTarget } from '@/desktop/localLibraryTypes'
 import { translate } from '@/document/dictionary'
 import { extractCardLinks, refreshCardLinks, registerCardReference } from '@/document/references'
-import { escapeHtml, sanitizeRichText } from '@/document/richText'
+import { escapeHtml } from '@/document/richText'
+import { editedRichText } from '@/document/text/richTextView'
 import type { CardDocumentMeta, CardLink } from '@/document/types'
 import { setCellHtml } from '../model/tableOperations'
 import { cardLinkSelector, insertHtml, linkAt, selectRange, wordRange } from '../text/richTextDom'
@@ -211,13 +212,13 @@ export function useCardLinks(session: EditorSession, text: TextEditing, gateway:
     const cell = text.cell.value
     text.settle()
     root.focus({ preventScroll: true })
-    edit()
-    const html = root.innerHTML
+    text.steps.during(edit)
+    const html = editedRichText(root.innerHTML)
     text.discardPending()
     session.commit((draft) => {
       draft.document.meta = structuredClone(meta)
       const node = draft.document.nodes.find((each) => each.id === nodeId)
-      if (isNodeType(node, 'text')) node.content.html = sanitizeRichText(html)
+      if (isNodeType(node, 'text')) node.content.html = html
       else if (isNodeType(node, 'table') && cell) setCellHtml(node, cell.rowId, cell.columnId, html)
       draft.links = refreshCardLinks(draft.document)
     })

@@ -1,8 +1,9 @@
 import { computed, nextTick, onScopeDispose, shallowRef } from 'vue'
-import { sanitizeRichText } from '@/document/richText'
 import type { TableCellAddress } from '@/document/rendererTypes'
+import { editedRichText, tidyEditable } from '@/document/text/richTextView'
 import { tokenHex } from '@/document/tokens'
 import type { CardNode, ColorToken, TextStyle } from '@/document/types'
+import { letterOf } from '@/shared/fieldKeys'
 import { pastedRichText } from '../model/pasteBlocks'
 import { cutHtml, pasteLimits, truncatedMessage } from '../model/pasteFormats'
 import { readWords } from '../model/pastedWords'
@@ -10,6 +11,7 @@ import { setCellHtml } from '../model/tableOperations'
 import * as dom from '../text/richTextDom'
 import { isNodeType, type EditorSession } from './session'
 import { useTypingPauses } from './useTypingPauses'
+import { useTextSteps } from './useTextSteps'
 
 /** How long typing may rest in the page before it is written into the card. Whoever reads the card doesn't wait. */
 const settleDelay = 250
@@ -41,13 +43,10 @@ export function useTextEditing(session: EditorSession) {
     const node = text && session.nodeById(text.nodeId)
     if (!node) return
     if (isNodeType(node, 'text')) {
-      session.history.typeInto(
-        node,
-        (draft) => (draft.content.html = sanitizeRichText(dom.withoutCopiedLook(text.html))),
-      )
+      session.history.typeInto(node, (draft) => (draft.content.html = editedRichText(text.html)))
     } else if (isNodeType(node, 'table') && text.cell) {
       const { rowId, columnId } = text.cell
-      session.history.typeInto(node, (draft) => setCellHtml(draft, rowId, columnId, dom.withoutCopiedLook(text.html)))
+      session.history.typeInto(node, (draft) => setCellHtml(draft, rowId, columnId, editedRichText(text.html)))
     }
   }
   session.onSettle(settle)
@@ -103,8 +102,10 @@ export function useTextEditing(session: EditorSession) {
     if (next && !same) formatting.value = next
   }
   document.addEventListener('selectionchange', onSelectionChange)
+  document.addEventListener('keydown', onKey, true)
   onScopeDispose(() => {
     document.removeEventListener('selectionchange', onSelectionChange)
+    document.removeEventListener('keydown', onKey, true)
     clearTimeout(timer)
     clearTimeout(reading)
   })
@@ -121,6 +122,27 @@ export function useTextEditing(session: EditorSession) {
     }
   }
 
+  function currentRange() {
+    if (document.activeElement === root.value) noteCaret()
+    return liveRange()
+  }
+
+  const steps = useTextSteps(session, root, currentRange, (look) => {
+    readFormatting()
+    capture()
+    if (look) remember((style) => Object.assign(style, look))
+  })
+
+  function onKey(event: KeyboardEvent) {
+    if (event.target !== root.value || event.isComposing) return
+    const letter = (event.ctrlKey || event.metaKey) && !event.altKey ? letterOf(event) : ''
+    const format = ({ b: 'bold', i: 'italic', u: 'underline' } as const)[letter]
+    if (letter === 'z' || letter === 'y') steps.go(letter === 'z' && !event.shiftKey ? 'undo' : 'redo')
+    else if (format) setTextInlineFormat(format)
+    else return
+    event.preventDefault()
+  }
+
   /** Toolbars and menus take the focus away; a command works where the caret was. */
   function withSelection(change: (root: HTMLElement) => void) {
     const element = root.value
@@ -129,7 +151,8 @@ export function useTextEditing(session: EditorSession) {
     else element.focus({ preventScroll: true })
     const place = liveRange()
     if (place) dom.selectRange(place)
-    change(element)
+    steps.during(() => change(element))
+    tidyEditable(element)
     readFormatting()
     capture()
   }
@@ -147,6 +170,15 @@ export function useTextEditing(session: EditorSession) {
       const current = session.nodeById(node.id)
       if (isNodeType(current, 'text')) session.history.typeInto(current, (draft) => change(draft.style))
     }
+  }
+
+  function setTextInlineFormat(format: dom.InlineFormat) {
+    withSelection((element) => dom.applyInlineFormat(element, format))
+    const on = formatting.value?.inline.includes(format)
+    remember((style) => {
+      if (on) style.inlineFormat = format
+      else delete style.inlineFormat
+    })
   }
 
   return {
@@ -175,17 +207,19 @@ export function useTextEditing(session: EditorSession) {
         session.history.typeInto(current, (draft) => (draft.content.source = value))
     },
     settle,
+    steps,
     /** For whoever writes the same text into the card itself. */
     discardPending() {
       pending = null
       clearTimeout(timer)
     },
     withSelection,
-    noteCaret,
-    currentRange() {
-      if (document.activeElement === root.value) noteCaret()
-      return liveRange()
+    leaveText() {
+      noteCaret()
+      // Or the text, no longer held by the caret, would be drawn as it was before the last letters.
+      settle()
     },
+    currentRange,
 
     async openText(nodeId: string, at: { x: number; y: number } | null) {
       await nextTick()
@@ -201,14 +235,7 @@ export function useTextEditing(session: EditorSession) {
       withSelection((element) => dom.applyBlockFormat(element, format))
       remember((style) => (style.blockFormat = format))
     },
-    setTextInlineFormat(format: dom.InlineFormat) {
-      withSelection((element) => dom.applyInlineFormat(element, format))
-      const on = formatting.value?.inline.includes(format)
-      remember((style) => {
-        if (on) style.inlineFormat = format
-        else delete style.inlineFormat
-      })
-    },
+    setTextInlineFormat,
     setTextList(format: dom.ListFormat) {
       withSelection((element) => dom.applyList(element, format))
       const on = formatting.value?.list === format
@@ -227,7 +254,7 @@ export function useTextEditing(session: EditorSession) {
         if (whole) style.align = alignValue(align)
       })
     },
-    toggleCase: () => withSelection((element) => void dom.toggleCase(element)),
+    toggleCase: () => withSelection(dom.toggleCase),
     setColor(token: ColorToken) {
       withSelection((element) => dom.applyColor(element, tokenHex(token) ?? '#25384A'))
       remember((style) => (style.color = token))

@@ -1,0 +1,78 @@
+/** The text being written as it was at one moment: its element, content and selection. */
+export interface TextState<Look> {
+  root: HTMLElement
+  html: string
+  selection: readonly [start: number, end: number] | null
+  look: Look
+  /** How many undo steps the card itself had. */
+  cardSteps: number
+}
+
+export type TextChange = 'typing' | 'deleting' | 'other'
+
+const longestPause = 1000
+const longestStep = 4000
+const maxSteps = 200
+
+/**
+ * Undo inside the text being written. The web view's own knows nothing of what formatting changes by hand, mixes all
+ * fields of the window and takes back a whole paragraph at once.
+ */
+export class TextHistory<Look> {
+  private done: TextState<Look>[] = []
+  private undone: TextState<Look>[] = []
+  private kind: TextChange = 'other'
+  private startedAt = 0
+  private changedAt = 0
+
+  constructor(
+    private readonly read: (root?: HTMLElement) => TextState<Look> | null,
+    private readonly now = () => performance.now(),
+  ) {}
+
+  /** Call before every change. Letters typed in one go are one step; a pause, a new line or another word ends it. */
+  beforeChange(kind: TextChange, startsWord = false) {
+    const now = this.now()
+    const rested = now - this.changedAt > longestPause || (startsWord && now - this.startedAt > longestStep)
+    this.changedAt = now
+    if (kind !== 'other' && kind === this.kind && !rested) return
+    this.kind = kind
+    this.startedAt = now
+    const state = this.read()
+    if (!state) return
+    this.done = [...this.done, state].slice(-maxSteps)
+    this.undone = []
+  }
+
+  /** What is typed next is a step of its own. */
+  endStep = () => void (this.kind = 'other')
+
+  clear() {
+    this.done = []
+    this.undone = []
+    this.endStep()
+  }
+
+  /** The text to go back to. */
+  undo = () => this.step('done', 'undone')
+  redo = () => this.step('undone', 'done')
+
+  /** Whether the last change of the card was made in its text. */
+  isLatest = (cardSteps: number) => this.next(this.done)?.cardSteps === cardSteps
+  canRedo = () => this.next(this.undone) !== undefined
+
+  private step(from: 'done' | 'undone', to: 'done' | 'undone'): TextState<Look> | null {
+    const state = this.next(this[from])
+    const current = state && this.read(state.root)
+    if (!current) return null
+    this[from] = this[from].slice(0, this[from].indexOf(state))
+    this[to] = [...this[to], { ...current, cardSteps: state.cardSteps }]
+    this.endStep()
+    return state
+  }
+
+  /** Steps that changed nothing, or whose table cell is gone, are passed over. */
+  private next(states: readonly TextState<Look>[]) {
+    return states.findLast(({ root, html }) => root.isConnected && root.innerHTML !== html)
+  }
+}
