@@ -248,5 +248,5 @@ function textColorWithin(text: Node, item: HTMLElement): ColorToken | undefined 
 }
 
 /** Editing commands leave the older token in place, so the colour itself comes first. */
-const ownColor = (element: HTMLElement) =>
+export const ownColor = (element: HTMLElement) =>
   element.style.color || element.getAttribute('color') || element.dataset.colorToken

@@ -14,6 +14,7 @@ test.each([
   ['x'.repeat(5001), 'too-long'],
   ['\\href{x}{y}', 'unsupported-command'],
   ['\\definecolor', 'invalid'],
+  ['\\frac{\\placeholder{}}{2}', 'ready'],
   ['\\frac{1}{', 'invalid'],
 ])('renders %.20s as %s', (latex, expected) => {
   const result = renderFormula(latex)

@@ -41,6 +41,8 @@ function render(latex: string, displayMode: boolean): FormulaResult {
       strict: 'warn',
       maxSize: 20,
       maxExpand: 1000,
+      // A place of a template that its author left empty.
+      macros: { '\\placeholder': '\\square{#1}' },
     })
     return { status: 'ready', html }
   } catch (error) {

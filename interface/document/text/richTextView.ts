@@ -88,7 +88,8 @@ export function tidyEditable(element: HTMLElement): void {
 }
 
 /** The stored form of a text that is being written. */
-export function editedRichText(html: string): string {
+export function editedRichText(written: string): string {
+  const html = written.replaceAll('\u200b', '')
   if (!html.includes('<li')) return sanitizeRichText(html)
   const fragment = parseFragment(html)
   propagateListItemColor(fragment)

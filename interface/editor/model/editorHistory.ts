@@ -101,12 +101,16 @@ export class EditorHistory {
   }
 
   private step(direction: 'undo' | 'redo'): boolean {
-    this.options.settleInput?.()
-    this.endEditTransaction()
     if (this.isSaving) return false
+    const editing = this.transaction !== null
+    this.endEditTransaction()
     const source = direction === 'undo' ? this.undoStack : this.redoStack
     const copy = source.at(-1)
-    if (!copy) return false
+    if (!copy) {
+      // The open block goes on collecting its step.
+      if (editing) this.beginEditTransaction()
+      return false
+    }
     const current = this.bundle
     if (direction === 'undo') {
       this.undoStack = source.slice(0, -1)

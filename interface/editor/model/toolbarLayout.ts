@@ -3,8 +3,8 @@ import { clamp, type Box } from './blockGeometry'
 const button = 35
 const divider = 11
 const padding = 12
-/** Arrows beside menu buttons. */
-const slack = 40
+/** Arrows beside menu buttons, which don't shrink. */
+const slack = 18
 const smallest = 0.84
 
 /**
@@ -16,8 +16,7 @@ export function fitToolbar(groups: readonly number[], room: number, largest = 1)
     const shown = groups.slice(0, groups.length - level)
     const tools = shown.reduce((sum, count) => sum + count, 0) + (level ? 1 : 0)
     const dividers = Math.max(0, shown.length - 1 + (level ? 1 : 0)) * divider
-    const scaled = tools * button + (level < 2 ? slack : 0)
-    const scale = Math.floor(((room - dividers - padding) / scaled) * 100) / 100
+    const scale = Math.floor(((room - dividers - padding - slack) / (tools * button)) * 100) / 100
     if (scale >= smallest) return { level, scale: Math.min(largest, scale) }
   }
   return { level: groups.length, scale: smallest }

@@ -1,5 +1,9 @@
 import { parseFragment, toHtml } from '@/document/richText'
 import { textNodes } from '@/document/text/hyphenation'
+import { currentColorToken, ownColor } from '@/document/tokens'
+import type { ColorToken, TextAlign } from '@/document/types'
+import { lineBlocks, selectedLines, setHeading, wrapLooseLines } from './lines'
+import { keepingSelection, rangeIn, selectedTexts } from './selectedText'
 
 export type BlockFormat = 'p' | 'h0' | 'h1' | 'h2' | 'small'
 export type InlineFormat = 'bold' | 'italic' | 'underline' | 'superscript' | 'subscript'
@@ -14,11 +18,16 @@ export interface TextFormatting {
   inline: readonly InlineFormat[]
   list: ListFormat | null
   align: AlignCommand
+  /** Where the selection begins; none for text as it comes. */
+  color: ColorToken | undefined
+  highlight: ColorToken | undefined
   /** The link to another card that the caret stands in or the selection touches. */
   link: HTMLAnchorElement | null
 }
 
 export const cardLinkSelector = 'a[data-card-id], a[data-card-ref]'
+
+const emptyLetter = '\u200b'
 
 const run = (command: string, value?: string) => document.execCommand(command, false, value)
 
@@ -28,13 +37,6 @@ function dropStaleTokens(root: HTMLElement) {
     if (!element.style.color) delete element.dataset.colorToken
     if (!element.style.backgroundColor) delete element.dataset.highlightToken
   }
-}
-
-export function rangeIn(root: HTMLElement): Range | null {
-  const selection = document.getSelection()
-  if (!selection?.rangeCount) return null
-  const range = selection.getRangeAt(0)
-  return root.contains(range.commonAncestorContainer) ? range : null
 }
 
 export function selectRange(range: Range) {
@@ -50,9 +52,12 @@ export function placeCaretAtEnd(root: HTMLElement) {
   selectRange(range)
 }
 
-/** Puts the caret where the pointer is, or at the end where there is no text under it. */
-export function placeCaretAt(root: HTMLElement, x: number, y: number) {
-  const range = document.caretRangeFromPoint?.(x, y)
+/** Puts the caret at the letter nearest to the pointer. */
+export function focusText(root: HTMLElement, x: number, y: number) {
+  root.focus({ preventScroll: true })
+  const { left, right, top, bottom } = root.getBoundingClientRect()
+  const inside = (value: number, from: number, to: number) => Math.max(from + 1, Math.min(value, to - 1))
+  const range = document.caretRangeFromPoint?.(inside(x, left, right), inside(y, top, bottom))
   if (range && root.contains(range.startContainer)) selectRange(range)
   else placeCaretAtEnd(root)
 }
@@ -82,8 +87,19 @@ export function readFormatting(root: HTMLElement): TextFormatting | null {
         ? 'insertOrderedList'
         : null,
     align: alignments.find(state) ?? 'justifyLeft',
+    color: colorAround(range.startContainer, root, ownColor),
+    highlight: colorAround(range.startContainer, root, (element) => element.style.backgroundColor),
     link: linkAt(root, range),
   }
+}
+
+function colorAround(node: Node, root: HTMLElement, colorOf: (element: HTMLElement) => string | undefined) {
+  for (let element = node.parentElement; element && root.contains(element) && element !== root;) {
+    const color = colorOf(element)
+    if (color) return currentColorToken(color)
+    element = element.parentElement
+  }
+  return undefined
 }
 
 export function linkAt(root: HTMLElement, range: Range): HTMLAnchorElement | null {
@@ -95,156 +111,24 @@ export function linkAt(root: HTMLElement, range: Range): HTMLAnchorElement | nul
   return touched.length === 1 && !range.collapsed ? touched[0]! : null
 }
 
-const blocks = 'p, h1, h2, h3'
-
-/** Paragraphs and headings with selected letters, or the one with the caret. */
-function touchedBlocks(root: HTMLElement, range: Range): HTMLElement[] {
-  const touched = [...root.querySelectorAll<HTMLElement>(blocks)].filter((block) => range.intersectsNode(block))
-  // A line selected whole ends at the start of the next one.
-  const inside = touched.filter((block) => {
-    const part = document.createRange()
-    part.selectNodeContents(block)
-    if (block.contains(range.startContainer)) part.setStart(range.startContainer, range.startOffset)
-    if (block.contains(range.endContainer)) part.setEnd(range.endContainer, range.endOffset)
-    return part.toString() !== ''
-  })
-  return inside.length ? inside : touched.slice(0, 1)
-}
-
 export function applyBlockFormat(root: HTMLElement, format: BlockFormat) {
-  const before = rangeIn(root)
-  if (!before) return
-  if (format === 'small') return makeSmall(root, before)
-  splitAtLineBreaks(root)
-  const tag = format === 'h0' ? 'h1' : format
-  // Text in no block of its own yet, as in a list.
-  if (!touchedBlocks(root, rangeIn(root) ?? before).length) run('formatBlock', `<${tag}>`)
-  const range = rangeIn(root)
-  if (!range) return
-  const selection = readSelection(root, range)
-  for (const old of touchedBlocks(root, range)) {
-    const block = old.localName === tag ? old : document.createElement(tag)
-    if (block !== old) {
-      block.style.cssText = old.style.cssText
-      block.append(...old.childNodes)
-      old.replaceWith(block)
-    }
-    block.classList.toggle('text-h0', format === 'h0')
-    for (const small of block.querySelectorAll('.text-small')) small.classList.remove('text-small')
-    for (const element of [block, ...block.querySelectorAll('[class=""]')]) {
-      if (!element.className) element.removeAttribute('class')
-    }
-    if (!block.getAttribute('style')) block.removeAttribute('style')
-  }
-  showSelection(root, selection)
+  keepingSelection(root, (selected) => {
+    if (format === 'small') makeSmall(root, selected)
+    else for (const line of selectedLines(root, selected, 'apart')) setHeading(line, format)
+  })
 }
 
-function makeSmall(root: HTMLElement, range: Range) {
-  const line = range.collapsed && closest(range.startContainer, `${blocks}, li`, root)
-  const place = readSelection(root, range)
-  if (line) range.selectNodeContents(line)
-  const texts = selectedTexts(root, range).filter((text) => !closest(text, '.text-small', root))
+function makeSmall(root: HTMLElement, selected: () => Range) {
+  const texts = selected().collapsed
+    ? selectedLines(root, selected).flatMap(textNodes)
+    : selectedTexts(root, selected())
   for (const text of texts) {
+    if (!text.length || closest(text, '.text-small', root)) continue
     const small = document.createElement('span')
     small.className = 'text-small'
     text.replaceWith(small)
     small.append(text)
   }
-  if (line) showSelection(root, place)
-  else selectTexts(texts)
-}
-
-/** The selected pieces of text, cut out of those that are selected in part. */
-function selectedTexts(root: HTMLElement, range: Range): Text[] {
-  const { startContainer: first, startOffset, endContainer: last, endOffset } = range
-  if (last instanceof Text && endOffset < last.length) last.splitText(endOffset)
-  if (first instanceof Text && startOffset > 0 && startOffset < first.length) first.splitText(startOffset)
-  return textNodes(root).filter(
-    (text) => text.length > 0 && range.comparePoint(text, 0) === 0 && range.comparePoint(text, text.length) === 0,
-  )
-}
-
-function selectTexts(texts: readonly Text[]) {
-  if (texts.length) document.getSelection()?.setBaseAndExtent(texts[0]!, 0, texts.at(-1)!, texts.at(-1)!.length)
-}
-
-/*
- * A place in the text as the number of letters and tags before it: it outlives elements that are made anew, be it for
- * another format or by undo.
- */
-const sizeOf = (node: Node): number => (node instanceof Text ? node.length : sizeOfAll(node.childNodes) + 2)
-const sizeOfAll = (nodes: Iterable<Node>) => [...nodes].reduce((sum, node) => sum + sizeOf(node), 0)
-
-function placeOf(root: Node, node: Node, offset: number): number {
-  let place = node instanceof Text ? offset : sizeOfAll([...node.childNodes].slice(0, offset))
-  for (; node !== root; node = node.parentNode!) {
-    const siblings = [...node.parentNode!.childNodes]
-    place += sizeOfAll(siblings.slice(0, siblings.indexOf(node as ChildNode)))
-    if (!(node instanceof Text)) place += 1
-  }
-  return place
-}
-
-function pointAt(parent: Node, place: number): [Node, number] {
-  for (const [index, child] of [...parent.childNodes].entries()) {
-    const size = sizeOf(child)
-    if (child instanceof Text && place <= size) return [child, place]
-    if (place === 0) return [parent, index]
-    if (place < size) return pointAt(child, place - 1)
-    place -= size
-  }
-  return [parent, parent.childNodes.length]
-}
-
-export type TextSelection = readonly [start: number, end: number]
-
-export const readSelection = (root: HTMLElement, range: AbstractRange): TextSelection => [
-  placeOf(root, range.startContainer, range.startOffset),
-  placeOf(root, range.endContainer, range.endOffset),
-]
-
-export function showSelection(root: HTMLElement, [start, end]: TextSelection) {
-  document.getSelection()?.setBaseAndExtent(...pointAt(root, start), ...pointAt(root, end))
-}
-
-/**
- * A line ended with Shift+Enter looks like a paragraph of its own, so a heading must take that line alone. The selected
- * lines are cut out of their paragraphs first.
- */
-function splitAtLineBreaks(root: HTMLElement) {
-  const range = rangeIn(root)
-  if (!range) return
-  const { startContainer, startOffset, endContainer, endOffset } = range
-  const first = closest(startContainer, blocks, root)
-  const last = closest(endContainer, blocks, root)
-  const breakBefore = first && lineBreak(first, range, 'before')
-  if (breakBefore) cut(first, breakBefore)
-  const end = last && (last.contains(endContainer) ? last : closest(endContainer, blocks, root))
-  const breakAfter = end && lineBreak(end, range, 'after')
-  if (breakAfter) cut(end, breakAfter)
-  if (breakBefore || breakAfter) {
-    document.getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset)
-  }
-}
-
-function lineBreak(paragraph: HTMLElement, range: Range, side: 'before' | 'after'): Element | undefined {
-  const breaks = [...paragraph.children].filter((child) => child.localName === 'br')
-  const point = document.createRange()
-  const compared = breaks.filter((each) => {
-    point.selectNode(each)
-    return side === 'before'
-      ? point.compareBoundaryPoints(Range.START_TO_END, range) <= 0
-      : point.compareBoundaryPoints(Range.END_TO_START, range) >= 0
-  })
-  return side === 'before' ? compared.at(-1) : compared[0]
-}
-
-/** Everything after the break moves into a paragraph of its own; the break itself goes. */
-function cut(paragraph: HTMLElement, lineEnd: Element) {
-  const rest = paragraph.cloneNode(false) as HTMLElement
-  while (lineEnd.nextSibling) rest.append(lineEnd.nextSibling)
-  lineEnd.remove()
-  paragraph.after(rest)
 }
 
 export function applyInlineFormat(root: HTMLElement, format: InlineFormat) {
@@ -259,19 +143,17 @@ export function applyList(root: HTMLElement, format: ListFormat) {
   const range = rangeIn(root)
   if (range && closest(range.startContainer, 'h1, h2, h3', root)) applyBlockFormat(root, 'p')
   run(format)
-  const selection = document.getSelection()
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection!
-  // The web view may leave the list inside the paragraph it came from, which no HTML can hold.
-  for (const paragraph of root.querySelectorAll('p:has(> ul, > ol)')) paragraph.replaceWith(...paragraph.childNodes)
-  if (anchorNode && focusNode) selection!.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset)
+  keepingSelection(root, () => {
+    // The web view may leave the list inside the paragraph it came from, and lines taken out of a list in none.
+    for (const paragraph of root.querySelectorAll('p:has(> ul, > ol)')) paragraph.replaceWith(...paragraph.childNodes)
+    wrapLooseLines(root, 'apart')
+  })
 }
 
-export function applyAlignment(root: HTMLElement, align: AlignCommand) {
-  const range = rangeIn(root)
-  if (range && !closest(range.startContainer, 'p, h1, h2, h3, li', root)) run('formatBlock', '<p>')
-  run('styleWithCSS', 'true')
-  run(align)
-  run('styleWithCSS', 'false')
+export function applyAlignment(root: HTMLElement, align: TextAlign) {
+  keepingSelection(root, (selected) => {
+    for (const line of selectedLines(root, selected)) line.style.textAlign = align
+  })
 }
 
 export function applyColor(root: HTMLElement, hex: string) {
@@ -280,30 +162,99 @@ export function applyColor(root: HTMLElement, hex: string) {
 }
 
 export function applyHighlight(root: HTMLElement, hex: string | null) {
+  if (!hex) return forSelectedTexts(root, (text) => removeHighlight(root, text))
   run('styleWithCSS', 'true')
-  run('hiliteColor', hex ?? 'transparent')
+  run('hiliteColor', hex)
   run('styleWithCSS', 'false')
-  for (const element of root.querySelectorAll<HTMLElement>('[style*="background"]')) {
-    if (/^(transparent|rgba\(0, 0, 0, 0\))$/.test(element.style.backgroundColor)) element.style.backgroundColor = ''
-  }
   dropStaleTokens(root)
 }
 
+function removeHighlight(root: HTMLElement, text: Text) {
+  const around: HTMLElement[] = []
+  for (let each = text.parentElement!; each !== root; each = each.parentElement!) around.push(each)
+  const last = around.findLastIndex((each) => each.style.backgroundColor || each.dataset.highlightToken)
+  let node: ChildNode = text
+  for (const parent of around.slice(0, last + 1)) {
+    if (!parent.matches(`a, ${lineBlocks}`)) setApart(parent, node)
+    parent.style.removeProperty('background-color')
+    delete parent.dataset.highlightToken
+    node = parent
+  }
+}
+
+/**
+ * Taking a format off a bare caret concerns what is typed next. Only a letter can stand outside of the format, so an
+ * invisible one does until the first real one comes.
+ */
+function forSelectedTexts(root: HTMLElement, change: (text: Text) => void) {
+  const range = rangeIn(root)
+  const changeAll = () => keepingSelection(root, (selected) => selectedTexts(root, selected()).forEach(change))
+  if (!range?.collapsed) return changeAll()
+  const letter = document.createTextNode(emptyLetter)
+  range.insertNode(letter)
+  range.selectNodeContents(letter)
+  selectRange(range)
+  changeAll()
+  const holder = () => textNodes(root).find((text) => text.data.includes(emptyLetter))
+  const held = holder()
+  if (held) document.getSelection()?.collapse(held, held.data.indexOf(emptyLetter) + 1)
+  const removeLetter = () => {
+    const text = holder()
+    if (text && text.length > 1) text.deleteData(text.data.indexOf(emptyLetter), 1)
+  }
+  root.addEventListener('input', removeLetter, { once: true, capture: true })
+}
+
+/** Takes bold, colours and the like off the selected text; links and the size of small text stay. */
 export function clearFormatting(root: HTMLElement) {
-  run('removeFormat')
-  applyHighlight(root, null)
+  forSelectedTexts(root, (text) => clearText(root, text))
+}
+
+const lasting = `a, .text-small, [data-program-source-marker]`
+
+function clearText(root: HTMLElement, text: Text) {
+  let node: ChildNode = text
+  for (let parent = node.parentElement!; parent !== root; parent = node.parentElement!) {
+    if (parent.matches(lineBlocks)) return forgetColors(parent)
+    if (parent.localName !== 'a') setApart(parent, node)
+    if (parent.matches(lasting)) {
+      forgetColors(parent)
+      node = parent
+    } else parent.replaceWith(node)
+  }
+}
+
+/** What stands beside the node in its parent moves into copies of the parent. */
+function setApart(parent: HTMLElement, node: ChildNode) {
+  const around = [...parent.childNodes]
+  const at = around.indexOf(node)
+  for (const [side, nodes] of [
+    ['before', around.slice(0, at)],
+    ['after', around.slice(at + 1)],
+  ] as const) {
+    const copy = parent.cloneNode(false) as HTMLElement
+    copy.append(...nodes)
+    if (copy.textContent) parent[side](copy)
+    else parent[side](...copy.childNodes)
+  }
+}
+
+function forgetColors(element: HTMLElement) {
+  delete element.dataset.colorToken
+  delete element.dataset.highlightToken
+  for (const property of ['color', 'background-color']) element.style.removeProperty(property)
+  if (!element.getAttribute('style')) element.removeAttribute('style')
 }
 
 /** "ABC" becomes "abc", anything else upper case. */
 export function toggleCase(root: HTMLElement) {
-  const range = rangeIn(root)
-  const text = range?.toString() ?? ''
+  const text = rangeIn(root)?.toString() ?? ''
   const lower = text === text.toLocaleUpperCase('ru')
   const changed = (value: string) => (lower ? value.toLocaleLowerCase('ru') : value.toLocaleUpperCase('ru'))
-  if (!range || changed(text) === text) return
-  const texts = selectedTexts(root, range)
-  for (const each of texts) each.data = changed(each.data)
-  selectTexts(texts)
+  if (changed(text) === text) return
+  keepingSelection(root, (selected) => {
+    for (const each of selectedTexts(root, selected())) each.data = changed(each.data)
+  })
 }
 
 /** Replaces the selection. The direct way is for engines without the command. */

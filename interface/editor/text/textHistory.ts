@@ -1,8 +1,10 @@
+import type { TextPlace } from './selectedText'
+
 /** The text being written as it was at one moment: its element, content and selection. */
 export interface TextState<Look> {
   root: HTMLElement
   html: string
-  selection: readonly [start: number, end: number] | null
+  selection: TextPlace | null
   look: Look
   /** How many undo steps the card itself had. */
   cardSteps: number
@@ -53,26 +55,19 @@ export class TextHistory<Look> {
     this.endStep()
   }
 
-  /** The text to go back to. */
-  undo = () => this.step('done', 'undone')
-  redo = () => this.step('undone', 'done')
+  /** The text to go back to. A change of the card since then has to be taken back first. */
+  undo = (cardSteps: number) => this.step('done', 'undone', cardSteps)
+  redo = (cardSteps: number) => this.step('undone', 'done', cardSteps)
+  canRedo = () => this.undone.length > 0
 
-  /** Whether the last change of the card was made in its text. */
-  isLatest = (cardSteps: number) => this.next(this.done)?.cardSteps === cardSteps
-  canRedo = () => this.next(this.undone) !== undefined
-
-  private step(from: 'done' | 'undone', to: 'done' | 'undone'): TextState<Look> | null {
-    const state = this.next(this[from])
-    const current = state && this.read(state.root)
-    if (!current) return null
+  private step(from: 'done' | 'undone', to: 'done' | 'undone', cardSteps: number): TextState<Look> | null {
+    // Steps that changed nothing, or whose table cell is gone, are passed over.
+    const state = this[from].findLast(({ root, html }) => root.isConnected && root.innerHTML !== html)
+    const current = state?.cardSteps === cardSteps ? this.read(state.root) : null
+    if (!state || !current) return null
     this[from] = this[from].slice(0, this[from].indexOf(state))
-    this[to] = [...this[to], { ...current, cardSteps: state.cardSteps }]
+    this[to] = [...this[to], current]
     this.endStep()
     return state
-  }
-
-  /** Steps that changed nothing, or whose table cell is gone, are passed over. */
-  private next(states: readonly TextState<Look>[]) {
-    return states.findLast(({ root, html }) => root.isConnected && root.innerHTML !== html)
   }
 }

@@ -121,6 +121,7 @@ export function createSession(opened: CardBundle, options: SessionOptions) {
 
   function afterHistoryStep(done: boolean) {
     if (!done) return false
+    if (editingNodeId.value) leavers.forEach((leave) => leave())
     const drawing = editingNode.value?.type === 'drawing' ? editingNode.value.id : null
     editingNodeId.value = drawing
     selectedCells.value = []

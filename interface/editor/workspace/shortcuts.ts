@@ -30,7 +30,8 @@ export function shortcutOf(event: KeyboardEvent): Shortcut | null {
   if (command && letter === 'd' && !field) return { kind: 'duplicate' }
   if (field || text) return null
   if (command && letter === 'g') return { kind: event.shiftKey ? 'ungroup' : 'group' }
-  if (command) return null
+  // Keys pressed on a tool are meant for the tool: they must not remove the block it belongs to.
+  if (command || target?.closest('[role="toolbar"]')) return null
   const arrow = arrows[event.key]
   const step = event.shiftKey ? 5 : 1
   if (arrow) return { kind: 'move', x: arrow[0] * step, y: arrow[1] * step }

@@ -212,7 +212,7 @@ export function useCardLinks(session: EditorSession, text: TextEditing, gateway:
     const cell = text.cell.value
     text.settle()
     root.focus({ preventScroll: true })
-    text.steps.during(edit)
+    text.asStep(edit)
     const html = editedRichText(root.innerHTML)
     text.discardPending()
     session.commit((draft) => {

@@ -3,6 +3,7 @@ import type { TableCellAddress } from '@/document/rendererTypes'
 import { resizeBoundary } from '@/document/render/tableSizes'
 import type { CardNode, TableCell, TableNode } from '@/document/types'
 import * as table from '../model/tableOperations'
+import { focusText } from '../text/richTextDom'
 import { isNodeType, type EditorSession } from './session'
 import type { BlockGestures } from './useBlockGestures'
 import type { TextEditing } from './useTextEditing'
@@ -29,6 +30,18 @@ export function useTableEditing(session: EditorSession, text: TextEditing, gestu
     return node.value && rowId && columnId ? { nodeId: node.value.id, rowId, columnId } : null
   }
 
+  /** A press in a cell is meant for its text, too; a drag selects letters until it reaches another cell. */
+  function pressText(cell: TableCellAddress, event: PointerEvent) {
+    const writing = text.cell.value
+    if (event.shiftKey && writing && sameCell(writing, cell)) return
+    if (event.shiftKey) event.preventDefault()
+    pressCell(cell, event)
+    const beside = event.target as HTMLElement
+    const content =
+      beside.matches('.card-table-cell') && beside.querySelector<HTMLElement>(':scope > [contenteditable]')
+    if (content && !event.shiftKey) focusText(content, event.clientX, event.clientY)
+  }
+
   function pressCell(cell: TableCellAddress, event: PointerEvent) {
     if (event.button !== 0 || cell.nodeId !== node.value?.id) return
     event.stopPropagation()
@@ -50,6 +63,11 @@ export function useTableEditing(session: EditorSession, text: TextEditing, gestu
         if (!kept) selectedCells.value = before
       },
     )
+  }
+
+  function selectCell(cell: TableCellAddress) {
+    selectedCells.value = [cell]
+    cellAnchor.value = cell
   }
 
   function resize(target: CardNode, key: 'columns' | 'rows', boundary: number, fraction: number) {
@@ -83,9 +101,11 @@ export function useTableEditing(session: EditorSession, text: TextEditing, gestu
     node,
     currentCell,
     pressCell,
-    selectCell(cell: TableCellAddress) {
-      selectedCells.value = [cell]
-      cellAnchor.value = cell
+    pressText,
+    selectCell,
+    focusCell(cell: TableCellAddress, event: FocusEvent) {
+      text.cellFocus(cell, event)
+      if (!selectedCells.value.some((each) => sameCell(each, cell))) selectCell(cell)
     },
     dragBoundary,
     resize,

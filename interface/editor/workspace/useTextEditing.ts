@@ -1,4 +1,4 @@
-import { computed, nextTick, onScopeDispose, shallowRef } from 'vue'
+import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import type { TableCellAddress } from '@/document/rendererTypes'
 import { editedRichText, tidyEditable } from '@/document/text/richTextView'
 import { tokenHex } from '@/document/tokens'
@@ -9,6 +9,7 @@ import { cutHtml, pasteLimits, truncatedMessage } from '../model/pasteFormats'
 import { readWords } from '../model/pastedWords'
 import { setCellHtml } from '../model/tableOperations'
 import * as dom from '../text/richTextDom'
+import { rangeIn, readSelection, showSelection, type TextPlace } from '../text/selectedText'
 import { isNodeType, type EditorSession } from './session'
 import { useTypingPauses } from './useTypingPauses'
 import { useTextSteps } from './useTextSteps'
@@ -29,6 +30,8 @@ export function useTextEditing(session: EditorSession) {
   const root = shallowRef<HTMLElement | null>(null)
   const cell = shallowRef<TableCellAddress | null>(null)
   const formatting = shallowRef<dom.TextFormatting | null>(null)
+  /** What the buttons beside the colour grids apply where the block itself remembers none. */
+  const lastColors = shallowRef<{ text: ColorToken; highlight: ColorToken }>({ text: 'ink', highlight: 'yellow' })
   const elements = new Map<string, HTMLElement>()
   // A kept Range would be updated by the page at every letter; its ends alone cost nothing.
   let range: StaticRange | null = null
@@ -84,7 +87,7 @@ export function useTextEditing(session: EditorSession) {
 
   /** Takes note of the caret; the selection is lost with the focus. */
   function noteCaret() {
-    const current = root.value && dom.rangeIn(root.value)
+    const current = root.value && rangeIn(root.value)
     if (current) range = new StaticRange(current)
   }
 
@@ -133,11 +136,47 @@ export function useTextEditing(session: EditorSession) {
     if (look) remember((style) => Object.assign(style, look))
   })
 
+  /** Undo steps the card had when the block was opened, and those taken back since. */
+  let inside = { from: 0, undone: 0 }
+  watch(session.editingNodeId, () => (inside = { from: session.history.undoStack.length, undone: 0 }), {
+    flush: 'sync',
+  })
+
+  /** Takes back, or repeats, the last change made while the block was open; its caret stays. */
+  function step(direction: 'undo' | 'redo'): boolean {
+    const nodeId = session.editingNodeId.value
+    if (!root.value || !nodeId) return false
+    if (steps.go(direction)) return true
+    const back = direction === 'undo'
+    const here = inside
+    if (back ? session.history.undoStack.length <= here.from : here.undone === 0) return false
+    const place = currentRange()
+    const selection = place && readSelection(root.value, place)
+    const address = cell.value
+    const element = root.value
+    if (!session[direction]()) return false
+    // An element with the caret keeps its text, whatever the card says.
+    element.blur()
+    session.editBlock(nodeId)
+    inside = { from: here.from, undone: here.undone + (back ? 1 : -1) }
+    void nextTick(() => resume(nodeId, address, selection))
+    return true
+  }
+
+  function resume(nodeId: string, address: TableCellAddress | null, selection: TextPlace | null) {
+    const block = session.page.value?.querySelector(`[data-card-node-id="${nodeId}"]`)
+    const place = address && `[data-row-id="${address.rowId}"][data-column-id="${address.columnId}"] `
+    const element = block?.querySelector<HTMLElement>(`${place ?? ''}[contenteditable]`)
+    if (!element) return
+    element.focus({ preventScroll: true })
+    if (selection) showSelection(element, selection)
+  }
+
   function onKey(event: KeyboardEvent) {
     if (event.target !== root.value || event.isComposing) return
     const letter = (event.ctrlKey || event.metaKey) && !event.altKey ? letterOf(event) : ''
     const format = ({ b: 'bold', i: 'italic', u: 'underline' } as const)[letter]
-    if (letter === 'z' || letter === 'y') steps.go(letter === 'z' && !event.shiftKey ? 'undo' : 'redo')
+    if (letter === 'z' || letter === 'y') step(letter === 'z' && !event.shiftKey ? 'undo' : 'redo')
     else if (format) setTextInlineFormat(format)
     else return
     event.preventDefault()
@@ -207,7 +246,9 @@ export function useTextEditing(session: EditorSession) {
         session.history.typeInto(current, (draft) => (draft.content.source = value))
     },
     settle,
-    steps,
+    step,
+    canRedo: steps.canRedo,
+    asStep: steps.during,
     /** For whoever writes the same text into the card itself. */
     discardPending() {
       pending = null
@@ -226,9 +267,9 @@ export function useTextEditing(session: EditorSession) {
       const element = elements.get(nodeId)
       // It may be written in elsewhere, over the whole window.
       if (!element?.isContentEditable) return
+      if (at) return dom.focusText(element, at.x, at.y)
       element.focus({ preventScroll: true })
-      if (at) dom.placeCaretAt(element, at.x, at.y)
-      else dom.placeCaretAtEnd(element)
+      dom.placeCaretAtEnd(element)
     },
 
     setTextBlockFormat(format: dom.BlockFormat) {
@@ -245,7 +286,7 @@ export function useTextEditing(session: EditorSession) {
       })
     },
     setTextAlign(align: dom.AlignCommand) {
-      withSelection((element) => dom.applyAlignment(element, align))
+      withSelection((element) => dom.applyAlignment(element, alignValue(align)))
       // The block's own alignment is that of every line without one: it follows only when all lines agree.
       const lines = [...(root.value?.querySelectorAll<HTMLElement>(':scope > :is(p, h1, h2, h3), li') ?? [])]
       const whole = lines.every((line) => getComputedStyle(line).textAlign === alignValue(align))
@@ -255,11 +296,14 @@ export function useTextEditing(session: EditorSession) {
       })
     },
     toggleCase: () => withSelection(dom.toggleCase),
+    lastColors,
     setColor(token: ColorToken) {
+      lastColors.value = { ...lastColors.value, text: token }
       withSelection((element) => dom.applyColor(element, tokenHex(token) ?? '#25384A'))
       remember((style) => (style.color = token))
     },
     setHighlight(token: ColorToken) {
+      if (token !== 'transparent') lastColors.value = { ...lastColors.value, highlight: token }
       withSelection((element) => dom.applyHighlight(element, tokenHex(token) ?? null))
       remember((style) => (style.highlightColor = token))
     },
@@ -296,4 +340,6 @@ const sameFormatting = (a: dom.TextFormatting, b: dom.TextFormatting) =>
   a.list === b.list &&
   a.align === b.align &&
   a.link === b.link &&
+  a.color === b.color &&
+  a.highlight === b.highlight &&
   a.inline.join() === b.inline.join()

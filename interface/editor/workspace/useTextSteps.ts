@@ -1,6 +1,7 @@
 import { onScopeDispose, shallowRef, type Ref } from 'vue'
 import type { TextStyle } from '@/document/types'
-import { placeCaretAtEnd, readSelection, showSelection } from '../text/richTextDom'
+import { placeCaretAtEnd } from '../text/richTextDom'
+import { readSelection, showSelection } from '../text/selectedText'
 import { TextHistory, type TextState } from '../text/textHistory'
 import { isNodeType, type EditorSession } from './session'
 
@@ -70,8 +71,6 @@ export function useTextSteps(
 
   return {
     canRedo,
-    /** Whether the last change of the card was made in this text, so that undo has to begin here. */
-    isLatest: () => history.isLatest(session.history.undoStack.length),
     /** Runs a change of the text that isn't typed; it is one step. */
     during(change: () => void) {
       beforeChange('other')
@@ -81,7 +80,7 @@ export function useTextSteps(
     },
     /** Takes the text a step back or forth; false when there is none. */
     go(direction: 'undo' | 'redo'): boolean {
-      const state = history[direction]()
+      const state = history[direction](session.history.undoStack.length)
       if (!state) return false
       state.root.innerHTML = state.html
       state.root.focus({ preventScroll: true })

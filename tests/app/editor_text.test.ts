@@ -1,0 +1,137 @@
+import { execFileSync } from 'node:child_process'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { EditorGateway } from '@/desktop/localLibraryTypes'
+import { App, Key } from './driver'
+
+// Writing and formatting in the editor's own page (see CONTRIBUTING.md), where the web view's commands really run.
+let app: App
+const block = '.workspace-node:last-of-type'
+const text = `${block} [contenteditable]`
+
+const tool = (label: string) => app.click(`button[aria-label="${label}"]`)
+const pick = async (menu: string, entry: string) => {
+  await tool(menu)
+  await app.click(`text=${entry}`)
+}
+const settled = (ms = 150) => new Promise((done) => setTimeout(done, ms))
+const html = async () => {
+  await settled()
+  return app.eval((text) => document.querySelector(text)!.innerHTML, text)
+}
+const undo = () => app.keys(Key.Control + 'z')
+const colour = async (menu: string, place: number) => {
+  await tool(menu)
+  await app.click(`.color-cell:nth-child(${place})`)
+}
+
+beforeAll(async () => {
+  execFileSync('npm', ['run', '--silent', 'editor', '--', '--logLevel', 'error'])
+  app = await App.start({ env: { SORVELA_INTERFACE: 'build/editor' }, display: { width: 1200, height: 900 } })
+  await app.until(() => 'openEditor' in window)
+  await app.eval(() => (window as unknown as { openEditor(): void }).openEditor())
+  await app.find('.app-dialog input:focus')
+  await app.click('text=Сохранить')
+  await app.find('.workspace-page')
+})
+afterAll(() => app.close())
+
+beforeEach(async () => {
+  await tool('Добавить текст')
+  await app.mouse(block, { clicks: 2 })
+  await app.find(text)
+  await settled()
+  await app.keys(Key.Control + 'a')
+  await app.keys('раз' + Key.Enter + 'два' + Key.Enter + 'три')
+  await app.keys(Key.Control + 'a')
+  await pick('Стиль текста', 'Стандартный')
+})
+
+test('every format can be taken back by one step, and the same words stay selected', async () => {
+  const plain = '<p>раз</p><p>два</p><p>три</p>'
+  expect(await html()).toBe(plain)
+  const formats = [
+    ['Стиль текста', 'Заголовок 2', '<h1>раз</h1><h1>два</h1><h1>три</h1>'],
+    ['Форматирование текста', 'ВЕРХНИЙ/нижний регистр', '<p>РАЗ</p><p>ДВА</p><p>ТРИ</p>'],
+    ['Список', 'Маркированный список', /^<ul><li>раз.*<li>два.*<li>три.*<\/ul>$/],
+    ['Выравнивание', 'По центру', /^(<p style="text-align: center;">[^<]+<\/p>){3}$/],
+  ] as const
+  for (const [menu, entry, expected] of formats) {
+    await pick(menu, entry)
+    expect(await html()).toMatch(expected)
+    await undo()
+    expect(await html()).toBe(plain)
+    expect(await app.eval(() => getSelection()!.toString())).toBe('раз\nдва\nтри')
+  }
+})
+
+test('the marker of a list item has the colour of its text, also after a save', async () => {
+  const markers = async () => {
+    await app.keys(Key.Control + 's')
+    await app.until(() => document.querySelector('.workspace-actions .btn-primary:disabled'))
+    await settled(300)
+    return app.eval(async () => {
+      const { library } = window as unknown as {
+        library: { editor: EditorGateway; reads: { readCards(query: object): Promise<{ cards: { id: string }[] }> } }
+      }
+      const { bundle } = await library.editor.getCard((await library.reads.readCards({})).cards[0]!.id)
+      const node = bundle.document.nodes.at(-1)!
+      const holder = document.createElement('div')
+      holder.innerHTML = node.type === 'text' ? node.content.html : ''
+      return [...holder.querySelectorAll('li')].map((item) => item.dataset.colorToken ?? '')
+    })
+  }
+  await pick('Список', 'Маркированный список')
+  await colour('Открыть меню цвета текста', 16)
+  await app.keys(Key.Control + Key.End)
+  await app.keys(Key.Shift + Key.Left)
+  await colour('Открыть меню цвета текста', 20)
+  expect(await markers()).toEqual(['accent-strong', 'accent-strong', ''])
+  await app.keys(Key.Control + 'a')
+  await tool('Очистить форматирование')
+  expect(await markers()).toEqual(['', '', ''])
+})
+
+test('a palette used by keyboard right after typing works on the selected letters', async () => {
+  await app.keys(Key.Right + ' быстро')
+  await app.keys(Key.Shift + Key.Left + Key.Left)
+  await app.eval(() => document.querySelector<HTMLElement>('[aria-label="Форматирование текста"]')!.focus())
+  await app.keys(Key.Enter)
+  await settled()
+  await app.keys(Key.Enter)
+  expect(await html()).toContain('<p>три быст<b>ро</b></p>')
+})
+
+test('what is typed after taking a highlight off is plain', async () => {
+  await tool('Применить подсветку текста')
+  await app.keys(Key.Right)
+  await colour('Открыть меню подсветки текста', 1)
+  await app.keys('!')
+  expect(await html()).toMatch(/три<\/span>(<span style="">)?!/)
+})
+
+test('undo in a table goes back through typing and changes of the table in their order', async () => {
+  await tool('Добавить таблицу')
+  await app.mouse(block, { clicks: 2, dx: -60, dy: 30 })
+  await app.find('.card-table-cell--selected :focus')
+  const state = async () => {
+    await settled()
+    return app.eval((block) => {
+      const rows = document.querySelectorAll(`${block} tr`).length
+      return [rows, (document.activeElement as HTMLElement).innerText]
+    }, block)
+  }
+  await app.keys('!')
+  await pick('Таблица', 'Добавить строку')
+  await app.keys('?')
+  expect(await state()).toEqual([3, 'SYN!?'])
+  const back = []
+  for (let step = 0; step < 3; step++) {
+    await undo()
+    back.push(await state())
+  }
+  expect(back).toEqual([
+    [3, 'SYN!'],
+    [2, 'SYN!'],
+    [2, 'SYN'],
+  ])
+})
