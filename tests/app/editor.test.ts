@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorGateway } from '@/desktop/localLibraryTypes'
 import type { CardBundle, CardNode } from '@/document/types'
@@ -105,7 +104,6 @@ function drag(from: [number, number], to = from) {
 }
 
 beforeAll(async () => {
-  execFileSync('npm', ['run', '--silent', 'editor', '--', '--logLevel', 'error'])
   app = await App.start({ env: { SORVELA_INTERFACE: 'build/editor' }, display: { width: 1400, height: 960 } })
 })
 afterAll(() => app.close())

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { EditorGateway } from '@/desktop/localLibraryTypes'
 import { App, Key } from './driver'
@@ -25,7 +24,6 @@ const colour = async (menu: string, place: number) => {
 }
 
 beforeAll(async () => {
-  execFileSync('npm', ['run', '--silent', 'editor', '--', '--logLevel', 'error'])
   app = await App.start({ env: { SORVELA_INTERFACE: 'build/editor' }, display: { width: 1200, height: 900 } })
   await app.until(() => 'openEditor' in window)
   await app.eval(() => (window as unknown as { openEditor(): void }).openEditor())

@@ -5,6 +5,7 @@ export default defineConfig({
   root: fileURLToPath(new URL('../..', import.meta.url)),
   test: {
     include: ['tests/app/**/*.test.ts'],
+    globalSetup: 'tests/app/buildEditor.ts',
     testTimeout: 60_000,
     hookTimeout: 60_000,
     maxWorkers: 4, // each file has an application, a web process and a display of its own

@@ -16,7 +16,7 @@ import {
   type Corner,
 } from '../model/blockGeometry'
 import { isBlocked, NOTHING, selectedNodes, selectNodes, toggleNode, type Selection } from '../model/selection'
-import { placeCaretAt, trimTrailingBlanks } from '../text/richTextDom'
+import { focusText, trimTrailingBlanks } from '../text/richTextDom'
 import type { EditorSession } from './session'
 
 export type PointerMode = 'move' | Corner
@@ -73,8 +73,8 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
       const under = place && window.document.elementFromPoint(place.x, place.y)?.closest<HTMLElement>(fields)
       const field = under ?? block?.querySelector<HTMLElement>(fields)
       if (!field || !block?.contains(field)) return
-      field.focus({ preventScroll: true })
-      if (place && field.isContentEditable) placeCaretAt(field, place.x, place.y)
+      if (place && field.isContentEditable) focusText(field, place.x, place.y)
+      else field.focus({ preventScroll: true })
     }
   }
 
