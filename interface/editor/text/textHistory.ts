@@ -12,7 +12,7 @@ export interface TextState<Look> {
 
 export type TextChange = 'typing' | 'deleting' | 'other'
 
-const longestPause = 1000
+const longestPause = 700
 const longestStep = 4000
 const maxSteps = 200
 

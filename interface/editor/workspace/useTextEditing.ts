@@ -11,7 +11,6 @@ import { setCellHtml } from '../model/tableOperations'
 import * as dom from '../text/richTextDom'
 import { rangeIn, readSelection, showSelection, type TextPlace } from '../text/selectedText'
 import { isNodeType, type EditorSession } from './session'
-import { useTypingPauses } from './useTypingPauses'
 import { useTextSteps } from './useTextSteps'
 
 /** How long typing may rest in the page before it is written into the card. Whoever reads the card doesn't wait. */
@@ -53,7 +52,6 @@ export function useTextEditing(session: EditorSession) {
     }
   }
   session.onSettle(settle)
-  useTypingPauses(() => root.value)
   session.onLeave(() => {
     settle()
     root.value = null
