@@ -182,6 +182,12 @@ test('cells of a spreadsheet become a table, though a picture of them is on the 
   await app.keys(Key.Control + 'v')
   await app.until((wanted) => document.querySelectorAll('.node-table').length === wanted, tables + 1)
   expect((await app.text('.node-table:last-of-type')).replaceAll('\u00ad', '').split(/\s+/)).toContain('Норвегия')
+  await press('.node-table:last-of-type', 2)
+  await app.find('.node-table [contenteditable]')
+  await app.eval(() => document.querySelector<HTMLElement>('.node-table [contenteditable]')!.focus())
+  await app.keys(Key.End + '!' + Key.Tab + '?')
+  expect(await app.text('.node-table:last-of-type')).toMatch(/Рим!\s+Италия\?\s+Осло/)
+  await app.keys(Key.Escape + Key.Control + 'z')
   await app.keys(Key.Control + 'z')
 })
 

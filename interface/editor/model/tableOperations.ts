@@ -51,7 +51,9 @@ export function removeTableColumn(table: TableNode, columnId?: string) {
 }
 
 export function equalizeTableColumns(table: TableNode) {
-  for (const column of table.content.columns) column.width = 1
+  const { columns } = table.content
+  if (columns.every((column) => column.width === columns[0]!.width)) return
+  for (const column of columns) column.width = 1
 }
 
 export function setCellHtml(table: TableNode, rowId: string, columnId: string, html: string) {

@@ -3,7 +3,7 @@ import type { TableCellAddress } from '@/document/rendererTypes'
 import { resizeBoundary } from '@/document/render/tableSizes'
 import type { CardNode, TableCell, TableNode } from '@/document/types'
 import * as table from '../model/tableOperations'
-import { focusText } from '../text/richTextDom'
+import { focusText, placeCaretAtEnd } from '../text/richTextDom'
 import { isNodeType, type EditorSession } from './session'
 import type { BlockGestures } from './useBlockGestures'
 import type { TextEditing } from './useTextEditing'
@@ -61,6 +61,8 @@ export function useTableEditing(session: EditorSession, text: TextEditing, gestu
       },
       (kept) => {
         if (!kept) selectedCells.value = before
+        // What is typed next must not replace the words that the drag ran over.
+        else if (selectedCells.value.length > 1) document.getSelection()?.collapseToStart()
       },
     )
   }
@@ -68,6 +70,18 @@ export function useTableEditing(session: EditorSession, text: TextEditing, gestu
   function selectCell(cell: TableCellAddress) {
     selectedCells.value = [cell]
     cellAnchor.value = cell
+  }
+
+  /** Writing a table goes from cell to cell; backwards the key also reaches the buttons that select cells. */
+  function onTab(event: KeyboardEvent) {
+    const field = event.target as HTMLElement
+    if (event.shiftKey || !field.isContentEditable || !field.closest('.card-table-cell')) return
+    const fields = [...session.page.value!.querySelectorAll<HTMLElement>('.card-table-cell [contenteditable]')]
+    const next = fields[fields.indexOf(field) + 1]
+    if (!next) return
+    event.preventDefault()
+    next.focus({ preventScroll: true })
+    placeCaretAtEnd(next)
   }
 
   function resize(target: CardNode, key: 'columns' | 'rows', boundary: number, fraction: number) {
@@ -102,6 +116,7 @@ export function useTableEditing(session: EditorSession, text: TextEditing, gestu
     currentCell,
     pressCell,
     pressText,
+    onTab,
     selectCell,
     focusCell(cell: TableCellAddress, event: FocusEvent) {
       text.cellFocus(cell, event)
