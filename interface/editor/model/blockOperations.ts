@@ -16,6 +16,12 @@ export function insertBlock(document: CardDocument, node: CardNode, at?: Point |
   node.x = at ? at.x : Math.floor((document.grid.columns - node.w) / 2)
   node.y = at ? at.y : Math.floor((rows - node.h) / 2)
   clampIntoPage(document, node)
+  // Exactly over another block it would look as if that one had been replaced.
+  for (let steps = 0; steps < 8 && document.nodes.some((each) => each.x === node.x && each.y === node.y); steps++) {
+    const offset = copyOffset(document, [node])
+    node.x += offset.x
+    node.y += offset.y
+  }
   document.nodes.push(node)
   bringToFront(document.nodes, [node])
   return node.id

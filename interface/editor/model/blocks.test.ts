@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import { newTableNode } from '@/document/factories'
 import { shapeBlock, testCard, textBlock } from '../testCards'
 import { movedBlock, resizedBlock } from './blockGeometry'
-import { moveBlocks, moveLayer, placeCopies, turnPage } from './blockOperations'
+import { insertBlock, moveBlocks, moveLayer, placeCopies, turnPage } from './blockOperations'
 import { isBlocked, selectNodes, selectionEntries, toggleNode } from './selection'
 import { addTableColumn, cellRange, fillCells, removeTableColumn } from './tableOperations'
 
@@ -69,6 +69,15 @@ it.each([
   const [copy] = placeCopies(document, [node], ids())
   expect(copy!.x).toBe(x)
   expect(copy!.id).not.toBe('t')
+})
+
+it('centres a new block, and puts the next one where both can be seen', () => {
+  const document = page()
+  for (const name of ['a', 'b']) insertBlock(document, textBlock(name, { w: 40, h: 14 }))
+  expect(document.nodes.map(({ x, y }) => [x, y])).toEqual([
+    [13, 15],
+    [15, 17],
+  ])
 })
 
 it('moves one layer at a time and numbers the layers anew', () => {
