@@ -190,6 +190,13 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
         await host.send({ type: 'discard_draft', id, creating })
       }),
 
+    async mayEdit(id) {
+      if (programId) return true
+      const index = await host.index()
+      const card = index.cards.get(id)
+      return !card || (!card.downloadOnly && index.source(card.deckId)?.capabilities.editMetadata !== false)
+    },
+
     getCard: async (id) => snapshot(await readAnswer(id), 'editor'),
     getLinkTargetView: async (id) => snapshot(await readAnswer(id), 'read'),
 

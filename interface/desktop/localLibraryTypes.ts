@@ -467,6 +467,8 @@ export interface EditorGateway {
   /** `id` is the deck's id for a new card, else the card's. */
   takeDraft(id: string, creating: boolean): Promise<CardDraft | undefined>
   discardDraft(id: string, creating: boolean): Promise<void>
+  /** Cards of built-in and borrowed decks are only read: saving one would always fail. */
+  mayEdit(id: string): Promise<boolean>
   getCard(id: string, signal?: AbortSignal): Promise<CardSnapshot>
   getLinkTargetView(id: string): Promise<CardSnapshot>
   deleteCard(id: string): Promise<void>

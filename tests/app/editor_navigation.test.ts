@@ -39,3 +39,20 @@ test('unsaved work is asked about on every way out of the editor', async () => {
     json_each(c.bundle, '$.document.nodes') n WHERE c.deck_id = '${deckId}' GROUP BY c.id ORDER BY c.id`)
   expect(kinds).toEqual(['text', 'text,table'])
 })
+
+test('cards of the built-in deck, next in the list, are only read', async () => {
+  await app.restart()
+  await app.click('text=Карточки')
+  await app.find('.card-tile__title')
+  const last = await app.eval((own) => {
+    const titles = [...document.querySelectorAll('.card-tile__title')].map((tile) => tile.textContent!.trim())
+    return titles.findLast((each) => own.includes(each))!
+  }, cardTitles)
+  await app.click(`text=${last}`)
+  await app.click('text=Редактировать')
+  await app.find('.workspace-page')
+  await tool('Следующая карточка')
+  await app.find('text=Просмотр карточки')
+  await tool('Предыдущая карточка')
+  await expect.poll(title).toBe(last)
+})
