@@ -138,6 +138,7 @@ const plainColors = new Set(['rgb(54, 66, 82)', 'rgb(37, 56, 74)', 'rgb(61, 75, 
  * heading's words would stay large and heavy inside the paragraph they were moved to.
  */
 function dropCopiedLook(root: HTMLElement): void {
+  for (const sized of root.querySelectorAll('font[size]')) sized.removeAttribute('size')
   for (const { style } of root.querySelectorAll<HTMLElement>('[style*="font-size"]')) {
     if (!/^[\d.]+px$/.test(style.fontSize)) continue
     for (const property of ['font-size', 'letter-spacing', 'line-height']) style.removeProperty(property)

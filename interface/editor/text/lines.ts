@@ -34,7 +34,7 @@ function partOf(line: HTMLElement, range: Range): Range {
   return part
 }
 
-/** Cuts the line at the break nearest to the selection; the break itself goes. */
+/** Cuts the line at the break nearest to the selection. */
 function splitAtBreak(line: HTMLElement, range: Range, side: 'before' | 'after') {
   const breaks = [...line.querySelectorAll('br')].filter((each) => {
     const point = document.createRange()
@@ -44,16 +44,21 @@ function splitAtBreak(line: HTMLElement, range: Range, side: 'before' | 'after')
       : point.compareBoundaryPoints(Range.END_TO_START, range) >= 0
   })
   const lineEnd = side === 'before' ? breaks.at(-1) : breaks[0]
-  if (!lineEnd) return
+  if (lineEnd) cutAfter(line, lineEnd)
+}
+
+/** What follows the break becomes a line of its own, if there is anything. The break itself goes. */
+function cutAfter(line: HTMLElement, lineEnd: Element): HTMLElement | null {
   const after = document.createRange()
   after.setStartAfter(lineEnd)
   after.setEnd(line, line.childNodes.length)
-  if (!after.toString()) return // it only holds an empty line open
+  if (!after.toString()) return null // it only holds an empty line open
   const rest = line.cloneNode(false) as HTMLElement
   rest.append(after.extractContents())
   // An empty line keeps it.
   if (line.textContent) lineEnd.remove()
   line.after(rest)
+  return rest
 }
 
 export function setHeading(line: HTMLElement, format: 'p' | 'h0' | 'h1' | 'h2') {
@@ -82,10 +87,10 @@ export function setHeading(line: HTMLElement, format: 'p' | 'h0' | 'h1' | 'h2') 
   if (!block.getAttribute('style')) block.removeAttribute('style')
 }
 
-/** Text outside of every block gets a paragraph, or one for each of its lines. */
-export function wrapLooseLines(root: HTMLElement, breaks?: 'apart') {
+/** Text outside of every block gets a paragraph. */
+export function wrapLooseLines(parent: HTMLElement) {
   let paragraph: HTMLElement | null = null
-  for (const node of [...root.childNodes]) {
+  for (const node of [...parent.childNodes]) {
     if (node instanceof HTMLElement && node.matches('p, h1, h2, h3, ul, ol, pre')) {
       paragraph = null
       continue
@@ -94,9 +99,88 @@ export function wrapLooseLines(root: HTMLElement, breaks?: 'apart') {
       paragraph = document.createElement('p')
       node.before(paragraph)
     }
-    const ends = node.nodeName === 'BR' && breaks === 'apart'
-    if (ends && paragraph.textContent) node.remove()
-    else paragraph.append(node)
-    if (ends) paragraph = null
+    paragraph.append(node)
+  }
+}
+
+/** Makes the lines items of a list, or paragraphs again when all of them are such items. */
+export function toggleList(lines: readonly HTMLElement[], tag: 'ul' | 'ol') {
+  const items = new Set(lines.map((line) => line.closest('li')))
+  if ([...items].every((item) => item?.parentElement?.localName === tag))
+    return items.forEach((item) => leaveList(item!))
+  for (const line of lines.flatMap(apart)) {
+    const list = document.createElement(tag)
+    let item = line.closest('li')
+    if (item?.parentElement!.localName === tag) continue
+    if (item) setItemApart(item).replaceWith(list)
+    else {
+      item = document.createElement('li')
+      item.style.cssText = line.style.cssText
+      if (!item.style.length) item.removeAttribute('style')
+      line.replaceWith(list)
+      item.append(...line.childNodes)
+    }
+    list.append(item)
+    joinLists(list)
+  }
+}
+
+/** The line cut at each of its breaks. */
+function apart(line: HTMLElement): HTMLElement[] {
+  for (const lineEnd of line.querySelectorAll('br')) {
+    const rest = cutAfter(line, lineEnd)
+    if (rest) return [line, ...apart(rest)]
+  }
+  return [line]
+}
+
+/** Answers the list, which then holds this item alone. */
+function setItemApart(item: HTMLElement): HTMLElement {
+  const list = item.parentElement!
+  const items = [...list.childNodes]
+  const at = items.indexOf(item)
+  if (at > 0) {
+    const before = list.cloneNode(false) as HTMLElement
+    before.append(...items.slice(0, at))
+    list.before(before)
+  }
+  if (at < items.length - 1) {
+    const after = list.cloneNode(false) as HTMLElement
+    after.append(...items.slice(at + 1))
+    list.after(after)
+  }
+  return list
+}
+
+function leaveList(item: HTMLElement) {
+  const list = setItemApart(item)
+  const outer = list.parentElement!.closest('li')
+  if (outer) {
+    // An item of an inner list goes on in the outer one.
+    const rest = document.createRange()
+    rest.setStartAfter(list)
+    rest.setEnd(outer, outer.childNodes.length)
+    item.append(rest.extractContents())
+    outer.after(item)
+    return list.remove()
+  }
+  const { textAlign } = item.style
+  if (!item.hasChildNodes()) item.append(document.createElement('br'))
+  wrapLooseLines(item)
+  for (const line of item.querySelectorAll<HTMLElement>(':scope > :is(p, h1, h2, h3)')) {
+    if (textAlign) line.style.textAlign = textAlign
+  }
+  list.replaceWith(...item.childNodes)
+}
+
+function joinLists(list: HTMLElement) {
+  const { previousSibling: before, nextSibling: after } = list
+  if (after?.nodeName === list.nodeName) {
+    list.append(...after.childNodes)
+    after.remove()
+  }
+  if (before?.nodeName === list.nodeName) {
+    ;(before as HTMLElement).append(...list.childNodes)
+    list.remove()
   }
 }

@@ -2,7 +2,7 @@ import { parseFragment, toHtml } from '@/document/richText'
 import { textNodes } from '@/document/text/hyphenation'
 import { currentColorToken, ownColor } from '@/document/tokens'
 import type { ColorToken, TextAlign } from '@/document/types'
-import { lineBlocks, selectedLines, setHeading, wrapLooseLines } from './lines'
+import { lineBlocks, selectedLines, setHeading, toggleList } from './lines'
 import { keepingSelection, rangeIn, selectedTexts } from './selectedText'
 
 export type BlockFormat = 'p' | 'h0' | 'h1' | 'h2' | 'small'
@@ -139,14 +139,8 @@ export function applyInlineFormat(root: HTMLElement, format: InlineFormat) {
 }
 
 export function applyList(root: HTMLElement, format: ListFormat) {
-  // A list inside a heading is no list: the heading becomes plain text first.
-  const range = rangeIn(root)
-  if (range && closest(range.startContainer, 'h1, h2, h3', root)) applyBlockFormat(root, 'p')
-  run(format)
-  keepingSelection(root, () => {
-    // The web view may leave the list inside the paragraph it came from, and lines taken out of a list in none.
-    for (const paragraph of root.querySelectorAll('p:has(> ul, > ol)')) paragraph.replaceWith(...paragraph.childNodes)
-    wrapLooseLines(root, 'apart')
+  keepingSelection(root, (selected) => {
+    toggleList(selectedLines(root, selected, 'apart'), format === 'insertOrderedList' ? 'ol' : 'ul')
   })
 }
 
@@ -190,6 +184,8 @@ function forSelectedTexts(root: HTMLElement, change: (text: Text) => void) {
   const range = rangeIn(root)
   const changeAll = () => keepingSelection(root, (selected) => selectedTexts(root, selected()).forEach(change))
   if (!range?.collapsed) return changeAll()
+  const around = range.startContainer instanceof Text ? range.startContainer.parentElement! : range.startContainer
+  if (around === root || (around as Element).matches(lineBlocks)) return
   const letter = document.createTextNode(emptyLetter)
   range.insertNode(letter)
   range.selectNodeContents(letter)
