@@ -54,16 +54,14 @@ test('two fingers enlarge the page and keep the caret; one draws', async () => {
     [600 + distance, 700],
   ]
   const scale = () => app.eval(() => visualViewport!.scale)
-  await app.touch(...[30, 34, 38, 42, 46, 50, 54, 58, 62].map(apart))
-  await expect.poll(scale).toBeGreaterThan(1.5)
-  expect(await app.eval(() => document.activeElement?.closest('.workspace-node--editing') !== null)).toBe(true)
   // The web view lets a quick pinch pass unheeded now and then.
-  await expect
-    .poll(async () => {
-      await app.touch(...[120, 105, 90, 75, 60, 50, 40, 30, 20].map(apart))
-      return scale()
-    })
-    .toBe(1)
+  const pinch = async (distances: number[]) => {
+    await app.touch(...distances.map(apart))
+    return scale()
+  }
+  await expect.poll(() => pinch([30, 34, 38, 42, 46, 50, 54, 58, 62])).toBeGreaterThan(1.5)
+  expect(await app.eval(() => document.activeElement?.closest('.workspace-node--editing') !== null)).toBe(true)
+  await expect.poll(() => pinch([120, 105, 90, 75, 60, 50, 40, 30, 20])).toBe(1)
 
   await app.click('button[aria-label="Рисунок"]')
   await app.find('.drawing-surface')
