@@ -38,11 +38,16 @@ Result<double> Statement::real(int column) const {
     return sqlite3_column_double(statement_, column);
 }
 
-Result<std::string> Statement::text(int column) const {
+Result<std::string_view> Statement::view(int column) const {
     if (sqlite3_column_type(statement_, column) != SQLITE_TEXT) return std::unexpected(mismatch("not a text"));
     const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_, column));
     if (!text) return std::unexpected(Error{SQLITE_NOMEM, "out of memory"});
-    return std::string(text, static_cast<std::size_t>(sqlite3_column_bytes(statement_, column)));
+    return std::string_view(text, static_cast<std::size_t>(sqlite3_column_bytes(statement_, column)));
+}
+
+Result<std::string> Statement::text(int column) const {
+    TRY_LET(const std::string_view text, view(column));
+    return std::string(text);
 }
 
 Result<std::optional<std::int64_t>> Statement::optional_integer(int column) const {

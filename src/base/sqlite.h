@@ -50,6 +50,7 @@ public:
     [[nodiscard]] Result<std::int64_t> integer(int column) const;
     [[nodiscard]] Result<double> real(int column) const;  // also reads an integer
     [[nodiscard]] Result<std::string> text(int column) const;
+    [[nodiscard]] Result<std::string_view> view(int column) const;  // a text that is gone after the next step
     [[nodiscard]] Result<std::optional<std::int64_t>> optional_integer(int column) const;
     [[nodiscard]] Result<std::optional<std::string>> optional_text(int column) const;
     sqlite3_stmt* handle() const { return statement_; }

@@ -78,7 +78,7 @@ struct Command {
                                                                           std::int64_t scope, const Json& checkpoint);
 
 // The items of the installation profile's queue.
-[[nodiscard]] Result<std::vector<Json>> select_installation(sql::Connection& connection, std::int64_t scope,
+[[nodiscard]] Result<std::vector<std::string>> select_installation(sql::Connection& connection, std::int64_t scope,
                                                             const Query& query,
                                                             const std::optional<std::string>& item = {});
 

@@ -108,11 +108,9 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const Conte
         return std::move(*earlier);
     }
 
-    TRY_LET(Items items, select(connection, scope, answer.query, answer.id, Purpose::Queue));
+    TRY_LET(const Items items, select(connection, scope, answer.query, answer.id, Purpose::Queue));
     if (items.empty()) return std::unexpected(LibraryError::Conflict);
-    items.erase(items.begin(), items.end() - 1);
-    TRY(enrich(connection, scope, items, Form::Parsed));
-    const Json& item = items.back();
+    TRY_LET(const Json item, last_enriched(connection, scope, items));
     const Json& cycle = item["programQueueCycleId"];
     const std::string key = answer.query.key(cycle.is_string() ? std::optional(*cycle.string()) : std::nullopt);
     TRY_LET(const auto current_session, session(connection, scope, key));

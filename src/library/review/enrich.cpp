@@ -1,120 +1,182 @@
 #include <algorithm>
-#include <iterator>
+#include <deque>
 #include <unordered_map>
 
 #include "library/review/internal.h"
 #include "library/rows.h"
 
+// A library has tens of thousands of items with a hundred thousand answers, and all of it goes to the interface as it is.
+// So the stored texts are put together, not read into values.
 namespace library::review {
 namespace {
 
-struct Action {
-    std::int64_t sequence = 0;
-    std::string json;
+struct Answers {
+    std::vector<std::string_view> texts;  // each with a comma behind it
+    std::size_t size = 0;                 // of all texts
+    bool carried_over = false;            // the item may have been answered under the id that the server gave it
 };
 
-using Actions = std::unordered_map<std::string, std::vector<Action>>;  // by recall item
+using AnswersByItem = std::unordered_map<std::string_view, Answers>;
 
-// One answer as JSON text with sorted keys, made by the database: a library has a hundred thousand of them.
-std::string select_actions(const std::string& recall_item, const std::string& sync, const std::string& condition) {
-    return "SELECT " + recall_item +
-           ",sequence,json_object('actionUtc',json_extract(payload,'$.actionUtc'),"
-           "'deviceId',json_extract(payload,'$.deviceId'),'deviceSequence',json_extract(payload,'$.deviceSequence'),"
-           "'id',operation_id,'rating',json_extract(payload,'$.rating'),"
-           "'recallRevision',json_extract(payload,'$.recallRevision'),'saved',json(receipt),"
-           "'sessionId',json_extract(payload,'$.sessionId'),'sync',json(" +
-           sync + ")) FROM local_outbox WHERE scope=? AND sync_retired=0 AND " + condition;
+// Holds the texts of all answers, which together are too large to be moved about.
+class Pages {
+public:
+    // Room for one more text, which stays where it is.
+    std::string& room(std::size_t size) {
+        if (pages_.empty() || pages_.back().capacity() - pages_.back().size() < size) {
+            pages_.emplace_back().reserve(std::max(size, std::size_t{1} << 20));
+        }
+        return pages_.back();
+    }
+
+private:
+    std::deque<std::string> pages_;
+};
+
+// The text of a string that holds no escapes, as ids do.
+std::string_view unquoted(std::string_view text) {
+    return text.starts_with('"') ? text.substr(1, text.size() - 2) : std::string_view();
 }
 
-template <typename... Values>
-Result<void> read_actions(sql::Connection& connection, Actions& actions, const std::string& statement,
-                          const Values&... values) {
-    TRY_LET(auto row, connection.query(statement, values...));
+// Where a key begins, given its value.
+std::size_t key_place(std::string_view object, std::string_view key, std::string_view value) {
+    return static_cast<std::size_t>(value.data() - object.data()) - key.size() - std::string_view(R"("":)").size();
+}
+
+void add_answer(Pages& pages, Answers& answers, std::string_view operation, std::string_view payload,
+                std::string_view receipt, std::string_view sync) {
+    const auto [utc, device, sequence, rating, revision, session] = written_members(
+        payload, {"actionUtc", "deviceId", "deviceSequence", "rating", "recallRevision", "sessionId"});
+    constexpr std::size_t keys = 200;  // more than they take
+    constexpr std::size_t longest_escape = 6;
+    std::string& text = pages.room(keys + longest_escape * operation.size() + payload.size() + receipt.size() +
+                                   sync.size());
+    const std::size_t start = text.size();
+    text.append("{\"actionUtc\":").append(utc);
+    text.append(",\"deviceId\":").append(device);
+    text.append(",\"deviceSequence\":").append(sequence);
+    text += ",\"id\":";
+    append_json_string(text, operation);
+    text.append(",\"rating\":").append(rating);
+    text.append(",\"recallRevision\":").append(revision);
+    text.append(",\"saved\":").append(receipt);
+    text.append(",\"sessionId\":").append(session);
+    text.append(",\"sync\":").append(sync);
+    text += "},";
+    answers.texts.push_back(std::string_view(text).substr(start));
+    answers.size += answers.texts.back().size();
+}
+
+// What the server said of a rating that was given at a program's checkpoint.
+std::string checkpoint_receipt(std::string_view sync) {
+    if (sync == "null") return "null";
+    const auto [program, status] = written_members(sync, {"program", "status"});
+    const auto [review] = written_members(program, {"reviewReceipt"});
+    return std::string("{\"review\":").append(review).append(",\"status\":").append(status) + "}";
+}
+
+Result<void> read_answers(sql::Connection& connection, std::int64_t scope, Pages& pages, AnswersByItem& items) {
+#define ANSWERS                                                                                                        \
+    "SELECT entity_kind,entity_id,operation_id,payload,receipt,coalesce(sync_receipt,'null') FROM local_outbox "       \
+    "WHERE scope=?1 AND (entity_kind='review_event' OR (entity_kind='program_learning' AND action='rate_checkpoint')) " \
+    "AND sync_retired=0 "
+    // Past some thousand items, reading through all operations in their order is faster than finding each answer; and
+    // those given under another id are named only by their receipts.
+    constexpr std::size_t many = 3000;
+    bool carried_over = false;
+    for (const auto& [id, item] : items) carried_over |= item.carried_over;
+    std::vector<sql::Value> values{scope};
+    const char* statement = ANSWERS "ORDER BY sequence";
+    if (!carried_over && items.size() < many) {
+        Json ids = Json::array();
+        for (const auto& [id, item] : items) ids.push_back(id);
+        values.emplace_back(ids.dump());
+        statement = ANSWERS
+            "AND sequence IN (SELECT sequence FROM local_outbox WHERE scope=?1 AND entity_kind='review_event' "
+            "AND entity_id IN (SELECT value FROM json_each(?2)) "
+            "UNION ALL SELECT sequence FROM local_outbox WHERE scope=?1 AND entity_kind='program_learning') "
+            "ORDER BY sequence";
+    }
+#undef ANSWERS
+    TRY_LET(auto row, connection.query(statement, values));
     while (true) {
         TRY_LET(const bool found, row.step());
         if (!found) return {};
-        TRY_LET(const std::string recall_item, row.text(0));
-        TRY_LET(const std::int64_t sequence, row.integer(1));
-        TRY_LET(std::string json, row.text(2));
-        actions[recall_item].push_back({sequence, std::move(json)});
+        TRY_LET(const std::string_view kind, row.view(0));
+        TRY_LET(const std::string_view entity, row.view(1));
+        TRY_LET(const std::string_view operation, row.view(2));
+        TRY_LET(const std::string_view payload, row.view(3));
+        TRY_LET(const std::string_view receipt, row.view(4));
+        TRY_LET(const std::string_view sync, row.view(5));
+        if (kind != "review_event") {
+            // A rating at a program's checkpoint counts as an answer to the item.
+            const auto [item] = written_members(payload, {"recallId"});
+            if (const auto answered = items.find(unquoted(item)); answered != items.end()) {
+                add_answer(pages, answered->second, operation, payload, receipt, checkpoint_receipt(sync));
+            }
+            continue;
+        }
+        if (const auto answered = items.find(entity); answered != items.end()) {
+            add_answer(pages, answered->second, operation, payload, receipt, sync);
+        }
+        if (!carried_over) continue;
+        const auto [item] = written_members(receipt, {"recallItemId"});
+        if (const auto answered = items.find(unquoted(item));
+            answered != items.end() && answered->second.carried_over && answered->first != entity) {
+            add_answer(pages, answered->second, operation, payload, receipt, sync);
+        }
     }
 }
 
-// Every answer to the items, read in one go.
-Result<Actions> answers(sql::Connection& connection, std::int64_t scope, const Items& items) {
-    static const std::string by_item =
-        select_actions("entity_id", "sync_receipt",
-                       "entity_kind='review_event' AND entity_id IN (SELECT value FROM json_each(?)) "
-                       "ORDER BY entity_id,sequence");
-    // A carried-over item may have been answered under the id that the server gave it.
-    static const std::string by_receipt =
-        select_actions("json_extract(receipt,'$.recallItemId')", "sync_receipt",
-                       "entity_kind='review_event' AND json_extract(receipt,'$.recallItemId')!=entity_id "
-                       "AND json_extract(receipt,'$.recallItemId') IN (SELECT value FROM json_each(?))");
-    // Ratings given at a program's checkpoint count as answers of the item.
-    static const std::string at_checkpoint = select_actions(
-        "json_extract(payload,'$.recallId')",
-        "CASE WHEN sync_receipt IS NOT NULL THEN json_object('review',"
-        "json_extract(sync_receipt,'$.program.reviewReceipt'),'status',json_extract(sync_receipt,'$.status')) END",
-        "entity_kind='program_learning' AND action='rate_checkpoint' "
-        "AND json_extract(payload,'$.recallId') IN (SELECT value FROM json_each(?))");
-
-    Json ids = Json::array();
-    Json carried_over = Json::array();
-    for (const Json& item : items) {
-        ids.push_back(item["id"]);
-        if (item["_cardSequence"].is_number()) carried_over.push_back(item["id"]);
-    }
-    const std::string id_list = ids.dump();
-    Actions actions;
-    TRY(read_actions(connection, actions, by_item, scope, id_list));
-    Actions others;
-    TRY(read_actions(connection, others, at_checkpoint, scope, id_list));
-    if (!carried_over.items()->empty()) {
-        TRY(read_actions(connection, others, by_receipt, scope, carried_over.dump()));
-    }
-    for (auto& [recall_item, more] : others) {
-        auto& all = actions[recall_item];
-        std::ranges::move(more, std::back_inserter(all));
-        std::ranges::sort(all, {}, &Action::sequence);
-    }
-    return actions;
-}
-
-Result<Json> history(sql::Connection& connection, std::int64_t scope, const Json& item) {
-    TRY_LET(auto events,
-            rows(connection,
-                 "SELECT json_extract(entry,'$.data') FROM local_learning_read_records WHERE scope=? AND deck_id=? "
-                 "AND kind='review_event' AND json_extract(entry,'$.data.recallItemId')=?",
-                 scope, item["deckId"].text(), item["id"].text()));
-    return Json(std::move(events));
+Result<std::string> history(sql::Connection& connection, std::int64_t scope, std::string_view deck,
+                            std::string_view item) {
+    WrittenList events;
+    TRY(events.add_rows(connection,
+                        "SELECT json_extract(entry,'$.data') FROM local_learning_read_records WHERE scope=? AND deck_id=? "
+                        "AND kind='review_event' AND json_extract(entry,'$.data.recallItemId')=?",
+                        scope, deck, item));
+    return std::move(events).json().dump();
 }
 
 }  // namespace
 
-Result<void> enrich(sql::Connection& connection, std::int64_t scope, Items& items, Form form) {
-    TRY_LET(const Actions actions, answers(connection, scope, items));
-    for (Json& item : items) {
-        if (item["history"].is_null()) {
-            TRY_LET(Json events, history(connection, scope, item));
-            item.set("history", std::move(events));
-        }
-        std::string list = "[";
-        if (const auto found = actions.find(std::string(item["id"].text())); found != actions.end()) {
-            for (const Action& action : found->second) {
-                if (list.size() > 1) list += ',';
-                list += action.json;
-            }
-        }
-        list += ']';
-        if (form == Form::Written) {
-            item.set("actions", Json::verbatim(std::move(list)));
-        } else {
-            TRY_LET(Json parsed, Json::parse(list));
-            item.set("actions", std::move(parsed));
-        }
+Result<Json> enrich(sql::Connection& connection, std::int64_t scope, const Items& items) {
+    AnswersByItem answers;
+    answers.reserve(items.size());
+    for (const std::string& item : items) {
+        const auto [card_sequence, id] = written_members(item, {"_cardSequence", "id"});
+        answers[unquoted(id)].carried_over |= card_sequence != "null";
     }
-    return {};
+    Pages pages;
+    TRY(read_answers(connection, scope, pages, answers));
+
+    Json::Array list;
+    list.reserve(items.size());
+    for (const std::string& item : items) {
+        const auto [answer, deck, known_history, id] = written_members(item, {"answer", "deckId", "history", "id"});
+        const Answers& given = answers.find(unquoted(id))->second;
+        const std::size_t answer_key = key_place(item, "answer", answer);
+        const std::size_t id_key = key_place(item, "id", id);
+        std::string text;
+        text.reserve(item.size() + given.size + 16);
+        text.append(item, 0, answer_key).append("\"actions\":[");
+        for (const std::string_view action : given.texts) text += action;
+        if (!given.texts.empty()) text.pop_back();  // the last comma
+        text.append("],").append(item, answer_key, id_key - answer_key);
+        if (known_history == "null") {
+            TRY_LET(const std::string events, history(connection, scope, unquoted(deck), unquoted(id)));
+            text.append("\"history\":").append(events) += ',';
+        }
+        text.append(item, id_key);
+        list.push_back(Json::verbatim(std::move(text)));
+    }
+    return Json(std::move(list));
+}
+
+Result<Json> last_enriched(sql::Connection& connection, std::int64_t scope, const Items& items) {
+    TRY_LET(const Json enriched, enrich(connection, scope, {items.back()}));
+    TRY_LET(Json item, Json::parse(enriched.items()->front().dump()));
+    return item;
 }
 
 }  // namespace library::review

@@ -10,7 +10,8 @@
 // What the files of this folder share.
 namespace library::review {
 
-using Items = std::vector<Json>;
+// A library's items are many and go to the interface as they are: each is the text of an object with its keys in order.
+using Items = std::vector<std::string>;
 
 // Statistics take what they can get; a queue refuses to start on missing or outdated review data.
 enum class Purpose { Queue, Statistics };
@@ -18,10 +19,10 @@ enum class Purpose { Queue, Statistics };
 // Every item that the scheduler may present, or only the one with the given id.
 [[nodiscard]] Result<Items> select(sql::Connection& connection, std::int64_t scope, const Query& query,
                                    const std::optional<std::string>& item, Purpose purpose);
-// Adds the review history and the answers given on this device. A whole library's answers go to the interface as
-// written text; only who looks into them needs them parsed.
-enum class Form { Written, Parsed };
-[[nodiscard]] Result<void> enrich(sql::Connection& connection, std::int64_t scope, Items& items, Form form);
+// A list of the items, each with its review history and the answers given on this device.
+[[nodiscard]] Result<Json> enrich(sql::Connection& connection, std::int64_t scope, const Items& items);
+// The last of the items alone, to be looked into.
+[[nodiscard]] Result<Json> last_enriched(sql::Connection& connection, std::int64_t scope, const Items& items);
 
 [[nodiscard]] Result<std::optional<std::string>> session(sql::Connection& connection, std::int64_t scope,
                                                          const std::string& key);

@@ -29,11 +29,12 @@ struct Runner {
 
     Result<Json> operator()(const Queue& request) const {
         const Query& query = request.query;
-        TRY_LET(Items items, select(connection, scope, query, {}, Purpose::Queue));
-        TRY(enrich(connection, scope, items, Form::Written));
+        TRY_LET(const Items items, select(connection, scope, query, {}, Purpose::Queue));
+        TRY_LET(Json enriched, enrich(connection, scope, items));
         std::optional<std::string> cycle;
-        if (!items.empty() && items.front()["programQueueCycleId"].is_string()) {
-            cycle = items.front()["programQueueCycleId"].text();
+        if (query.program_participation_id && !items.empty()) {
+            TRY_LET(const Json first, Json::parse(items.front()));
+            if (first["programQueueCycleId"].is_string()) cycle = first["programQueueCycleId"].text();
         }
         const std::string key = query.key(cycle);
         TRY_LET(const bool local_only, installation::owns_scope(connection, scope));
@@ -48,7 +49,7 @@ struct Runner {
         } else if (session_id) {
             mode = "scheduled";
         }
-        return Json{{"items", std::move(items)},
+        return Json{{"items", std::move(enriched)},
                     {"localOnly", local_only},
                     {"resumeMode", std::move(mode)},
                     {"sessionId", session_id},
@@ -58,27 +59,26 @@ struct Runner {
     Result<Json> operator()(const Statistics&) const {
         Query everything;
         everything.include_all = true;
-        TRY_LET(Items items, select(connection, scope, everything, {}, Purpose::Statistics));
-        TRY(enrich(connection, scope, items, Form::Written));
-        return Json{{"items", std::move(items)}, {"utc", context.current_time}};
+        TRY_LET(const Items items, select(connection, scope, everything, {}, Purpose::Statistics));
+        TRY_LET(Json enriched, enrich(connection, scope, items));
+        return Json{{"items", std::move(enriched)}, {"utc", context.current_time}};
     }
 
     Result<Json> operator()(const AnswerBasis& request) const {
         TRY_LET(auto earlier, saved(connection, scope, request.query, request.operation));
         if (earlier) return Json{{"saved", std::move(*earlier)}};
 
-        TRY_LET(Items items, select(connection, scope, request.query, request.id, Purpose::Queue));
+        TRY_LET(const Items items, select(connection, scope, request.query, request.id, Purpose::Queue));
         if (items.empty()) return std::unexpected(LibraryError::Conflict);
-        items.erase(items.begin(), items.end() - 1);
         TRY_LET(const auto next_sequence,
                 connection.first_integer(
                     "SELECT coalesce((SELECT seq FROM sqlite_sequence WHERE name='local_outbox'),0)+1"));
-        TRY(enrich(connection, scope, items, Form::Parsed));
+        TRY_LET(Json item, last_enriched(connection, scope, items));
         TRY_LET(const bool local_only, installation::owns_scope(connection, scope));
         if (!local_only && !context.account) return std::unexpected(LibraryError::Forbidden);
         return Json{{"deviceId", local_only ? context.workspace_id : context.account->device_id},
                     {"deviceSequence", next_sequence},
-                    {"item", std::move(items.back())},
+                    {"item", std::move(item)},
                     {"utc", context.current_time}};
     }
 

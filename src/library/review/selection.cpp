@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <array>
 #include <set>
 
 #include "library/installation.h"
@@ -13,11 +15,9 @@
 namespace library::review {
 namespace {
 
-Json new_state() {
-    return Json{{"version", 0},        {"state", "new"},       {"dueAt", nullptr}, {"stability", 0},
-                {"difficulty", 0},     {"elapsedDays", 0},     {"scheduledDays", 0}, {"reps", 0},
-                {"lapses", 0},         {"lastReviewedAt", nullptr}};
-}
+constexpr const char* new_state =
+    R"({"difficulty":0,"dueAt":null,"elapsedDays":0,"lapses":0,"lastReviewedAt":null,"reps":0,"scheduledDays":0,)"
+    R"("stability":0,"state":"new","version":0})";
 
 std::string text(const Json& value) { return std::string(value.text()); }
 
@@ -75,7 +75,7 @@ Result<std::optional<Items>> resume_installation(sql::Connection& connection, st
         Json kept = candidate;
         kept.set("_cardSequence", card_save);
         kept.set("studySequence", opened);
-        items.push_back(std::move(kept));
+        items.push_back(kept.dump());
     }
     return items;
 }
@@ -116,11 +116,11 @@ Result<Items> select_records(sql::Connection& connection, std::int64_t scope, co
                              const std::optional<std::string>& item, Purpose purpose) {
     TRY_LET(const std::string decks, reviewed_decks(connection, scope, query, purpose));
     static const std::string statement =
-        "SELECT json_object('id',id,'deckId',deck_id,'sourceDeckId',json_extract(entry,'$.data.sourceDeckId'),"
-        "'cardId',card_id,'cardTitle',card_title,'deckTitle',deck_title,"
-        "'prompt',json_extract(recall,'$.prompt'),'answer',json_extract(recall,'$.answer'),"
+        "SELECT json_object('answer',json_extract(recall,'$.answer'),'cardId',card_id,'cardTitle',card_title,"
         "'context',json(coalesce(json_extract(recall,'$.context'),'{\"kind\":\"card\"}')),"
-        "'recallRevision',json_extract(entry,'$.data.recallRevision'),'state',json_extract(entry,'$.data.state'),"
+        "'deckId',deck_id,'deckTitle',deck_title,'id',id,'prompt',json_extract(recall,'$.prompt'),"
+        "'recallRevision',json_extract(entry,'$.data.recallRevision'),"
+        "'sourceDeckId',json_extract(entry,'$.data.sourceDeckId'),'state',json_extract(entry,'$.data.state'),"
         "'studySequence',study_sequence) FROM ("
         "SELECT r.id,r.deck_id,r.entry,c.id card_id,c.title card_title,own.title deck_title,item.value recall,"
         "row_number() OVER(PARTITION BY r.id ORDER BY cov.position DESC,r.deck_id) newest,"
@@ -165,7 +165,14 @@ Result<Items> select_records(sql::Connection& connection, std::int64_t scope, co
         "AND o.entity_id=c.id AND o.sync_retired=0 AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied')"
         ") WHERE newest=1 AND (coalesce(json_extract(entry,'$.data.eligible'),1)=1 OR study_sequence IS NOT NULL) "
         "ORDER BY id";
-    return rows(connection, statement, scope, decks, query.card_id, item, query.route_id);
+    TRY_LET(auto row, connection.query(statement, scope, decks, query.card_id, item, query.route_id));
+    Items items;
+    while (true) {
+        TRY_LET(const bool found, row.step());
+        if (!found) return items;
+        TRY_LET(std::string candidate, row.text(0));
+        items.push_back(std::move(candidate));
+    }
 }
 
 // Which cards the study runs have opened is written in the runs' documents. They are read once and remembered for as
@@ -194,6 +201,68 @@ Result<void> remember_opened_cards(sql::Connection& connection, std::int64_t sco
     return {};
 }
 
+constexpr std::string_view whole_card = R"({"kind":"card"})";  // what an item asks about unless it says otherwise
+
+// The one spelling of a value, which its digest is made of.
+Result<std::string> compact(std::string_view written) {
+    const bool plain = written.starts_with('"') && written.find('\\') == std::string_view::npos;
+    if (plain || written == whole_card) return std::string(written);
+    TRY_LET(const Json value, Json::parse(written));
+    return value.dump();
+}
+
+// Adds the recall items of the card in the row: all of them, or the one with the given id. Like the answers, they are put
+// together from the text of the card's document.
+Result<void> add_recall_items(Items& items, const sql::Statement& card, const std::optional<std::string>& deck,
+                              const std::optional<std::string>& item) {
+    struct Recall {
+        std::string_view id, prompt, answer, context, client_key;
+    };
+    TRY_LET(const std::string_view bundle, card.view(4));
+    if (item && bundle.find(*item) == std::string_view::npos) return {};
+    const std::string wanted = Json(item).dump();
+    std::vector<Recall> recalls;
+    const auto [written] = written_members(bundle, {"recallItems"});
+    for (JsonParts recall(written); recall.next();) {
+        const auto [active, id, prompt, answer, context, client_key] =
+            written_members(recall.value(), {"isActive", "id", "prompt", "answer", "context", "clientKey"});
+        if (active == "false" || (item && id != wanted)) continue;
+        recalls.push_back({id, prompt, answer, context == "null" ? whole_card : context, client_key});
+    }
+    if (recalls.empty()) return {};
+    std::ranges::sort(recalls, {}, &Recall::id);
+
+    std::array<std::string, 4> written_columns;
+    for (int i = 0; i < 4; ++i) {
+        TRY_LET(const std::string_view value, card.view(i));
+        append_json_string(written_columns[static_cast<std::size_t>(i)], value);
+    }
+    const auto& [card_id, card_title, own_deck, deck_title] = written_columns;
+    const std::string reviewed_deck = deck ? Json(*deck).dump() : own_deck;
+        for (const Recall& recall : recalls) {
+        TRY_LET(const std::string prompt, compact(recall.prompt));
+        TRY_LET(const std::string answer, compact(recall.answer));
+        TRY_LET(const std::string context, compact(recall.context));
+        const std::string revision = session::store::fingerprint("[" + prompt + "," + answer + "," + context + "]");
+        items.push_back(JsonRecord()
+                            .add_raw("_clientKey", recall.client_key)
+                            .add_raw("answer", answer)
+                            .add_raw("cardId", card_id)
+                            .add_raw("cardTitle", card_title)
+                            .add_raw("context", context)
+                            .add_raw("deckId", reviewed_deck)
+                            .add_raw("deckTitle", deck_title)
+                            .add_raw("history", "[]")
+                            .add_raw("id", recall.id)
+                            .add_raw("prompt", prompt)
+                            .add("recallRevision", revision)
+                            .add_raw("sourceDeckId", own_deck)
+                            .add_raw("state", new_state)
+                            .text());
+    }
+    return {};
+}
+
 }  // namespace
 
 Result<Items> select_installation(sql::Connection& connection, std::int64_t scope, const Query& query,
@@ -212,35 +281,29 @@ Result<Items> select_installation(sql::Connection& connection, std::int64_t scop
     }
 
     TRY(remember_opened_cards(connection, scope));
-    TRY_LET(Items found,
-            rows(connection,
-                 "SELECT json_object('id',json_extract(q.value,'$.id'),'deckId',coalesce(?2,c.deck_id),"
-                 "'sourceDeckId',c.deck_id,'cardId',c.id,'cardTitle',c.title,'deckTitle',d.title,"
-                 "'prompt',json_extract(q.value,'$.prompt'),'answer',json_extract(q.value,'$.answer'),"
-                 "'context',json(coalesce(json_extract(q.value,'$.context'),'{\"kind\":\"card\"}')),"
-                 "'_clientKey',json_extract(q.value,'$.clientKey'),'history',json('[]')) "
-                 "FROM local_cards c JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id,"
-                 "json_each(c.bundle,'$.recallItems') q "
-                 "WHERE c.scope=?1 AND d.installer_digest IS NULL "
-                 "AND (?2 IS NULL OR c.deck_id=?2 OR EXISTS(SELECT 1 FROM local_card_refs r "
-                 "WHERE r.scope=c.scope AND r.deck_id=?2 AND r.card_id=c.id)) "
-                 "AND (?3 IS NULL OR c.id=?3) "
-                 // Looking for one item: cards without its id need no parsing.
-                 "AND (?4 IS NULL OR (instr(c.bundle,json_quote(?4)) AND json_extract(q.value,'$.id')=?4)) "
-                 "AND json_extract(q.value,'$.isActive') IS NOT 0 "
-                 "AND c.id IN (SELECT o.card FROM opened_cards o "
-                 "JOIN local_learning_study_work w ON w.scope=o.scope AND w.id=o.run WHERE o.scope=?1) "
-                 "ORDER BY c.id,json_extract(q.value,'$.id')",
-                 scope, deck, query.card_id, item));
+#define OPENED_CARDS                                                                                                   \
+    "SELECT c.id,c.title,c.deck_id,d.title,c.bundle FROM local_cards c "                                               \
+    "JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id "                                                        \
+    "WHERE c.scope=?1 AND d.installer_digest IS NULL AND (?2 IS NULL OR c.id=?2) "                                     \
+    "AND c.id IN (SELECT o.card FROM opened_cards o "                                                                  \
+    "JOIN local_learning_study_work w ON w.scope=o.scope AND w.id=o.run WHERE o.scope=?1) "
+    std::vector<sql::Value> values{scope, query.card_id ? sql::Value(*query.card_id) : sql::Null{}};
+    if (deck) values.emplace_back(*deck);
+    TRY_LET(auto row, connection.query(deck ? OPENED_CARDS
+                                           "AND c.id IN (SELECT id FROM local_cards WHERE scope=?1 AND deck_id=?3 "
+                                           "UNION ALL SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id=?3) "
+                                           "ORDER BY c.id"
+                                            : OPENED_CARDS "ORDER BY c.id",
+                                       values));
+#undef OPENED_CARDS
     Items items;
-    for (Json& candidate : found) {
-        if (route_cards && !route_cards->contains(candidate["cardId"].text())) continue;
-        const Json content = Json::array({candidate["prompt"], candidate["answer"], candidate["context"]});
-        candidate.set("recallRevision", session::store::fingerprint(content.dump()));
-        candidate.set("state", new_state());
-        items.push_back(std::move(candidate));
+    while (true) {
+        TRY_LET(const bool found, row.step());
+        if (!found) return items;
+        TRY_LET(const std::string_view card, row.view(0));
+        if (route_cards && !route_cards->contains(card)) continue;
+        TRY(add_recall_items(items, row, deck, item));
     }
-    return items;
 }
 
 Result<Items> select(sql::Connection& connection, std::int64_t scope, const Query& query,

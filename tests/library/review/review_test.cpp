@@ -119,6 +119,42 @@ TEST_F(ReviewTest, RefusesAnswersThatNoLongerFit) {
     EXPECT_EQ(ratings(), 2);
 }
 
+TEST_F(ReviewTest, ListsTheAnswersOfEachItemInTheirOrder) {
+    const auto answer = [&](const char* operation, const char* kind, const char* entity, const char* payload,
+                            const char* receipt, const char* sync, int retired = 0) {
+        learner.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
+                    "payload,receipt,sync_receipt,sync_retired) VALUES (?,?,?,?,'rate_checkpoint',1,'',?,?,?,?)",
+                    learner.scope, operation, kind, entity, payload, receipt, sync ? std::optional(sync) : std::nullopt,
+                    retired);
+    };
+    answer("first", "review_event", "A", R"({"actionUtc":5,"lease":{"rating":"}\""},"rating":"good"})",
+           R"({"recallItemId":"A"})", R"({"status":"applied"})");
+    answer("checkpoint", "program_learning", "P", R"({"rating":"easy","recallId":"A"})", "null",
+           R"({"program":{"reviewReceipt":{"fromUtc":7}},"status":"applied"})");
+    answer("withdrawn", "review_event", "A", "{}", "null", nullptr, 1);
+    answer("under the server's id", "review_event", "S", "{}", R"({"recallItemId":"A"})", nullptr);
+    answer("last", "review_event", "A", "{}", "null", nullptr);
+
+    const auto operations = [&](const char* item) {
+        const Json list = test::must(library::review::enrich(learner.connection(), learner.scope, {item, item}));
+        const Json enriched = test::must(Json::parse(list.dump()));
+        EXPECT_EQ(enriched.items()->front(), enriched.items()->back());
+        return enriched.items()->front();
+    };
+    const Json item = operations(R"({"answer":"","history":[],"id":"A"})");
+    EXPECT_EQ(item["actions"], test::json(
+        "[{'actionUtc':5,'deviceId':null,'deviceSequence':null,'id':'first','rating':'good','recallRevision':null,"
+        "'saved':{'recallItemId':'A'},'sessionId':null,'sync':{'status':'applied'}},"
+        "{'actionUtc':null,'deviceId':null,'deviceSequence':null,'id':'checkpoint','rating':'easy','recallRevision':null,"
+        "'saved':null,'sessionId':null,'sync':{'review':{'fromUtc':7},'status':'applied'}},"
+        "{'actionUtc':null,'deviceId':null,'deviceSequence':null,'id':'last','rating':null,'recallRevision':null,"
+        "'saved':null,'sessionId':null,'sync':null}]"));
+    // An item that was carried over from the installation's profile.
+    const Json carried = operations(R"({"_cardSequence":1,"answer":"","history":[],"id":"A"})");
+    ASSERT_EQ(carried["actions"].items()->size(), 4U);
+    EXPECT_EQ((*carried["actions"].items())[2]["id"], Json("under the server's id"));
+}
+
 TEST_F(ReviewTest, HashesARecallItemAsTheServerDoes) {
     const Json item = test::json("{'prompt':'a/b é 😀','answer':'\\n','context':{'kind':'node','nodeId':'N'}}");
     EXPECT_EQ(library::review::signed_recall_revision(item),
