@@ -104,7 +104,7 @@ test('what is typed after taking a highlight off is plain', async () => {
   await app.keys(Key.Right)
   await colour('Открыть меню подсветки текста', 1)
   await app.keys('!')
-  expect(await html()).toMatch(/три<\/span>(<span style="">)?!/)
+  expect(await html()).toMatch(/три<\/span>(<span>)?!/)
 })
 
 test('undo in a table goes back through typing and changes of the table in their order', async () => {
@@ -132,4 +132,12 @@ test('undo in a table goes back through typing and changes of the table in their
     [2, 'SYN!'],
     [2, 'SYN'],
   ])
+})
+
+test('a heading can be made bold, though its letters are heavy anyway', async () => {
+  await pick('Стиль текста', 'Заголовок 3')
+  await app.keys(Key.Control + 'b')
+  expect(await html()).toBe('<h2><b>раз</b></h2><h2><b>два</b></h2><h2><b>три</b></h2>')
+  await app.keys(Key.Control + 'b')
+  expect(await html()).toBe('<h2>раз</h2><h2>два</h2><h2>три</h2>')
 })

@@ -139,8 +139,8 @@ const plainColors = new Set(['rgb(54, 66, 82)', 'rgb(37, 56, 74)', 'rgb(61, 75, 
  */
 function dropCopiedLook(root: HTMLElement): void {
   for (const sized of root.querySelectorAll('font[size]')) sized.removeAttribute('size')
-  for (const { style } of root.querySelectorAll<HTMLElement>('[style*="font-size"]')) {
-    if (!/^[\d.]+px$/.test(style.fontSize)) continue
+  for (const { style } of root.querySelectorAll<HTMLElement>('[style*="letter-spacing"], [style*="font-size"]')) {
+    if (!style.letterSpacing && !style.fontSize.endsWith('px')) continue
     for (const property of ['font-size', 'letter-spacing', 'line-height']) style.removeProperty(property)
     if (plainColors.has(style.color)) style.removeProperty('color')
     if (/^[56]00$/.test(style.fontWeight)) style.removeProperty('font-weight')

@@ -2,15 +2,23 @@ import { parseFragment, toHtml } from '@/document/richText'
 import { textNodes } from '@/document/text/hyphenation'
 import { currentColorToken, ownColor } from '@/document/tokens'
 import type { ColorToken, TextAlign } from '@/document/types'
-import { lineBlocks, selectedLines, setHeading, toggleList } from './lines'
-import { keepingSelection, rangeIn, selectedTexts } from './selectedText'
+import { selectedLines, setHeading, toggleList } from './lines'
+import {
+  elementsAround,
+  hasMark,
+  inlineFormats,
+  isHeavy,
+  opposites,
+  removeHighlight,
+  toggleMark,
+  type InlineFormat,
+} from './marks'
+import { keepingSelection, rangeIn, selectedTexts, selectRange } from './selectedText'
 
 export type BlockFormat = 'p' | 'h0' | 'h1' | 'h2' | 'small'
-export type InlineFormat = 'bold' | 'italic' | 'underline' | 'superscript' | 'subscript'
 export type ListFormat = 'insertUnorderedList' | 'insertOrderedList'
 export type AlignCommand = 'justifyLeft' | 'justifyCenter' | 'justifyRight' | 'justifyFull'
 
-export const inlineFormats: readonly InlineFormat[] = ['bold', 'italic', 'underline', 'superscript', 'subscript']
 const alignments: readonly AlignCommand[] = ['justifyCenter', 'justifyRight', 'justifyFull', 'justifyLeft']
 
 export interface TextFormatting {
@@ -27,8 +35,6 @@ export interface TextFormatting {
 
 export const cardLinkSelector = 'a[data-card-id], a[data-card-ref]'
 
-const emptyLetter = '\u200b'
-
 const run = (command: string, value?: string) => document.execCommand(command, false, value)
 
 /** A colour that a command took away would come back from its token on the next load. */
@@ -37,12 +43,6 @@ function dropStaleTokens(root: HTMLElement) {
     if (!element.style.color) delete element.dataset.colorToken
     if (!element.style.backgroundColor) delete element.dataset.highlightToken
   }
-}
-
-export function selectRange(range: Range) {
-  const selection = document.getSelection()
-  selection?.removeAllRanges()
-  selection?.addRange(range)
 }
 
 export function placeCaretAtEnd(root: HTMLElement) {
@@ -80,7 +80,11 @@ export function readFormatting(root: HTMLElement): TextFormatting | null {
   }
   return {
     block: format(),
-    inline: inlineFormats.filter(state),
+    inline: inlineFormats.filter((format) =>
+      range.collapsed && !(format === 'bold' && isHeavy(range.startContainer))
+        ? state(format)
+        : hasMark(root, range, format),
+    ),
     list: state('insertUnorderedList')
       ? 'insertUnorderedList'
       : state('insertOrderedList')
@@ -94,12 +98,8 @@ export function readFormatting(root: HTMLElement): TextFormatting | null {
 }
 
 function colorAround(node: Node, root: HTMLElement, colorOf: (element: HTMLElement) => string | undefined) {
-  for (let element = node.parentElement; element && root.contains(element) && element !== root;) {
-    const color = colorOf(element)
-    if (color) return currentColorToken(color)
-    element = element.parentElement
-  }
-  return undefined
+  const colored = elementsAround(root, node).find(colorOf)
+  return colored && currentColorToken(colorOf(colored))
 }
 
 export function linkAt(root: HTMLElement, range: Range): HTMLAnchorElement | null {
@@ -132,7 +132,11 @@ function makeSmall(root: HTMLElement, selected: () => Range) {
 }
 
 export function applyInlineFormat(root: HTMLElement, format: InlineFormat) {
-  const opposite = format === 'superscript' ? 'subscript' : format === 'subscript' ? 'superscript' : null
+  const range = rangeIn(root)
+  // The web view takes every heading for bold text, which it would make light.
+  const asCommand = range?.collapsed && !(format === 'bold' && isHeavy(range.startContainer))
+  if (!asCommand) return toggleMark(root, format)
+  const opposite = opposites[format]
   if (opposite && document.queryCommandState(opposite)) run(opposite)
   run(format)
   dropStaleTokens(root)
@@ -156,90 +160,11 @@ export function applyColor(root: HTMLElement, hex: string) {
 }
 
 export function applyHighlight(root: HTMLElement, hex: string | null) {
-  if (!hex) return forSelectedTexts(root, (text) => removeHighlight(root, text))
+  if (!hex) return removeHighlight(root)
   run('styleWithCSS', 'true')
   run('hiliteColor', hex)
   run('styleWithCSS', 'false')
   dropStaleTokens(root)
-}
-
-function removeHighlight(root: HTMLElement, text: Text) {
-  const around: HTMLElement[] = []
-  for (let each = text.parentElement!; each !== root; each = each.parentElement!) around.push(each)
-  const last = around.findLastIndex((each) => each.style.backgroundColor || each.dataset.highlightToken)
-  let node: ChildNode = text
-  for (const parent of around.slice(0, last + 1)) {
-    if (!parent.matches(`a, ${lineBlocks}`)) setApart(parent, node)
-    parent.style.removeProperty('background-color')
-    delete parent.dataset.highlightToken
-    node = parent
-  }
-}
-
-/**
- * Taking a format off a bare caret concerns what is typed next. Only a letter can stand outside of the format, so an
- * invisible one does until the first real one comes.
- */
-function forSelectedTexts(root: HTMLElement, change: (text: Text) => void) {
-  const range = rangeIn(root)
-  const changeAll = () => keepingSelection(root, (selected) => selectedTexts(root, selected()).forEach(change))
-  if (!range?.collapsed) return changeAll()
-  const around = range.startContainer instanceof Text ? range.startContainer.parentElement! : range.startContainer
-  if (around === root || (around as Element).matches(lineBlocks)) return
-  const letter = document.createTextNode(emptyLetter)
-  range.insertNode(letter)
-  range.selectNodeContents(letter)
-  selectRange(range)
-  changeAll()
-  const holder = () => textNodes(root).find((text) => text.data.includes(emptyLetter))
-  const held = holder()
-  if (held) document.getSelection()?.collapse(held, held.data.indexOf(emptyLetter) + 1)
-  const removeLetter = () => {
-    const text = holder()
-    if (text && text.length > 1) text.deleteData(text.data.indexOf(emptyLetter), 1)
-  }
-  root.addEventListener('input', removeLetter, { once: true, capture: true })
-}
-
-/** Takes bold, colours and the like off the selected text; links and the size of small text stay. */
-export function clearFormatting(root: HTMLElement) {
-  forSelectedTexts(root, (text) => clearText(root, text))
-}
-
-const lasting = `a, .text-small, [data-program-source-marker]`
-
-function clearText(root: HTMLElement, text: Text) {
-  let node: ChildNode = text
-  for (let parent = node.parentElement!; parent !== root; parent = node.parentElement!) {
-    if (parent.matches(lineBlocks)) return forgetColors(parent)
-    if (parent.localName !== 'a') setApart(parent, node)
-    if (parent.matches(lasting)) {
-      forgetColors(parent)
-      node = parent
-    } else parent.replaceWith(node)
-  }
-}
-
-/** What stands beside the node in its parent moves into copies of the parent. */
-function setApart(parent: HTMLElement, node: ChildNode) {
-  const around = [...parent.childNodes]
-  const at = around.indexOf(node)
-  for (const [side, nodes] of [
-    ['before', around.slice(0, at)],
-    ['after', around.slice(at + 1)],
-  ] as const) {
-    const copy = parent.cloneNode(false) as HTMLElement
-    copy.append(...nodes)
-    if (copy.textContent) parent[side](copy)
-    else parent[side](...copy.childNodes)
-  }
-}
-
-function forgetColors(element: HTMLElement) {
-  delete element.dataset.colorToken
-  delete element.dataset.highlightToken
-  for (const property of ['color', 'background-color']) element.style.removeProperty(property)
-  if (!element.getAttribute('style')) element.removeAttribute('style')
 }
 
 /** "ABC" becomes "abc", anything else upper case. */

@@ -7,6 +7,12 @@ export function rangeIn(root: HTMLElement): Range | null {
   return root.contains(range.commonAncestorContainer) ? range : null
 }
 
+export function selectRange(range: Range) {
+  const selection = document.getSelection()
+  selection?.removeAllRanges()
+  selection?.addRange(range)
+}
+
 /**
  * Runs a change that moves text into other elements, and selects the same text again. A Range loses its place when text
  * moves, so the change asks for the selection whenever it needs it.

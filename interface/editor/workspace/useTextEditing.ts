@@ -8,8 +8,9 @@ import { pastedRichText } from '../model/pasteBlocks'
 import { cutHtml, pasteLimits, truncatedMessage } from '../model/pasteFormats'
 import { readWords } from '../model/pastedWords'
 import { setCellHtml } from '../model/tableOperations'
+import { clearFormatting, type InlineFormat } from '../text/marks'
 import * as dom from '../text/richTextDom'
-import { rangeIn, readSelection, showSelection, type TextPlace } from '../text/selectedText'
+import { rangeIn, readSelection, selectRange, showSelection, type TextPlace } from '../text/selectedText'
 import { isNodeType, type EditorSession } from './session'
 import { useTextSteps } from './useTextSteps'
 
@@ -187,7 +188,7 @@ export function useTextEditing(session: EditorSession) {
     if (document.activeElement === element) noteCaret()
     else element.focus({ preventScroll: true })
     const place = liveRange()
-    if (place) dom.selectRange(place)
+    if (place) selectRange(place)
     steps.during(() => change(element))
     tidyEditable(element)
     readFormatting()
@@ -209,7 +210,7 @@ export function useTextEditing(session: EditorSession) {
     }
   }
 
-  function setTextInlineFormat(format: dom.InlineFormat) {
+  function setTextInlineFormat(format: InlineFormat) {
     withSelection((element) => dom.applyInlineFormat(element, format))
     const on = formatting.value?.inline.includes(format)
     remember((style) => {
@@ -306,7 +307,7 @@ export function useTextEditing(session: EditorSession) {
       remember((style) => (style.highlightColor = token))
     },
     clearFormatting() {
-      withSelection(dom.clearFormatting)
+      withSelection(clearFormatting)
       remember((style) => {
         delete style.inlineFormat
         delete style.color
