@@ -233,6 +233,20 @@ test('text typed while a save runs stays and keeps the card unsaved', async () =
   expect(JSON.stringify((await stored()).document)).toContain('раздва')
 })
 
+test('the keyboard for formulas leaves the one that is written in sight', async () => {
+  await press('.node-formula')
+  for (let step = 0; step < 12; step++) await app.keys(Key.Shift + Key.Down)
+  await press('.node-formula', 2)
+  await app.find('math-field')
+  await tool('Математическая клавиатура')
+  await app.until(() => {
+    const { visible, boundingRect } = window.mathVirtualKeyboard
+    const { bottom } = document.querySelector('math-field')!.getBoundingClientRect()
+    return visible && boundingRect.height > 100 && bottom <= innerHeight - boundingRect.height
+  })
+  await app.keys(Key.Escape)
+})
+
 test('blocks are styled, grouped, layered, locked and turned with the page', async () => {
   await press('.node-shape', 2)
   await tool('Фон блока')

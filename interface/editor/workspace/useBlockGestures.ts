@@ -124,7 +124,8 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
       )
       return
     }
-    const now = performance.now()
+    // When the hand pressed, not when a busy page came to hear of it.
+    const now = event.timeStamp
     const again =
       lastPress.id === node.id &&
       now - lastPress.at <= doublePressMs &&

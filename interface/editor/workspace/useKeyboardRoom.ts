@@ -23,7 +23,9 @@ function caretLine(): DOMRect | undefined {
 /** Keeps what is being written in sight while an on-screen keyboard covers a part of the page. */
 export function useKeyboardRoom(session: EditorSession, { viewport, stage, area }: Surroundings) {
   const shift = shallowRef(0)
-  const keyboard = computed(() => keyboardHeight(viewport.value))
+  /** The keyboard for formulas is a part of the page. */
+  const formulaKeys = shallowRef(0)
+  const keyboard = computed(() => Math.max(formulaKeys.value, keyboardHeight(viewport.value)))
   /** How much of the stage lies under the keyboard. */
   const covered = shallowRef(0)
 
@@ -31,8 +33,8 @@ export function useKeyboardRoom(session: EditorSession, { viewport, stage, area 
     const field = document.activeElement
     const node = session.editingNode.value
     const box = stage.value?.getBoundingClientRect()
-    const { visualOffsetTop, visualHeight } = viewport.value
-    const edge = visualOffsetTop + visualHeight
+    const { visualOffsetTop, visualHeight, layoutHeight } = viewport.value
+    const edge = Math.min(visualOffsetTop + visualHeight, layoutHeight - formulaKeys.value)
     covered.value = keyboard.value && box ? Math.max(0, box.bottom - edge) : 0
     if (!covered.value || !box || !node || !field?.closest(`[data-card-node-id="${node.id}"]`)) {
       shift.value = 0
@@ -52,9 +54,18 @@ export function useKeyboardRoom(session: EditorSession, { viewport, stage, area 
 
   const placeSoon = () => nextTick(place)
   watch([keyboard, session.editingNodeId, session.zoom], placeSoon)
-  const onWriting = () => keyboard.value && placeSoon()
+  const followFormulaKeys = () => {
+    const { visible, boundingRect } = window.mathVirtualKeyboard
+    formulaKeys.value = visible ? boundingRect.height : 0
+  }
+  const onWriting = () => {
+    // It comes with the first formula that is written.
+    window.mathVirtualKeyboard?.addEventListener('geometrychange', followFormulaKeys)
+    if (keyboard.value) placeSoon()
+  }
   for (const type of ['selectionchange', 'focusin']) document.addEventListener(type, onWriting)
   onScopeDispose(() => {
+    window.mathVirtualKeyboard?.removeEventListener('geometrychange', followFormulaKeys)
     for (const type of ['selectionchange', 'focusin']) document.removeEventListener(type, onWriting)
   })
   return { shift, covered }
