@@ -322,11 +322,21 @@ std::string double_text(double value) {
     return out + "e" + std::to_string(exponent);
 }
 
+// Whether one of eight characters is a quote, a backslash or a control character.
+static bool needs_escape(const char* eight) {
+    constexpr std::uint64_t ones = ~std::uint64_t{0} / 255;
+    std::uint64_t word = 0;
+    std::memcpy(&word, eight, sizeof word);
+    const auto below = [](std::uint64_t bytes, std::uint64_t limit) { return (bytes - ones * limit) & ~bytes; };
+    return ((below(word, 0x20) | below(word ^ ones * '"', 1) | below(word ^ ones * '\\', 1)) & ones * 0x80) != 0;
+}
+
 void append_json_string(std::string& out, std::string_view text) {
     static constexpr char hex[] = "0123456789abcdef";
     out += '"';
     std::size_t plain = 0;  // where the run of characters that need no escape begins
     for (std::size_t i = 0; i < text.size(); ++i) {
+        while (text.size() - i > 8 && !needs_escape(text.data() + i)) i += 8;
         const char c = text[i];
         if (static_cast<unsigned char>(c) >= 0x20 && c != '"' && c != '\\') continue;
         out += text.substr(plain, i - plain);

@@ -1,5 +1,6 @@
 #include "library/card_projection.h"
 
+#include "library/card_summary.h"
 #include "library/visibility.h"
 
 namespace library {
@@ -12,8 +13,8 @@ Result<Json> card_projection(sql::Connection& connection, std::int64_t scope, co
                              scope, id, any_visibility));
     TRY_LET(const bool found, card.step());
     if (!found) return std::unexpected(LibraryError::Missing);
-    TRY_LET(const std::string summary_text, card.text(0));
-    TRY_LET(const std::string bundle_text, card.text(1));
+    TRY_LET(const std::string summary_text, written_card_summary(card));
+    TRY_LET(const std::string_view bundle_text, card.view(card_summary_columns));
     TRY_LET(Json summary, Json::parse(summary_text));
     TRY_LET(Json bundle, Json::parse(bundle_text));
 

@@ -79,7 +79,7 @@ struct Command {
 
 // The items of the installation profile's queue.
 [[nodiscard]] Result<std::vector<std::string>> select_installation(sql::Connection& connection, std::int64_t scope,
-                                                            const Query& query,
-                                                            const std::optional<std::string>& item = {});
+                                                                   const Query& query,
+                                                                   const std::optional<std::string>& item = {});
 
 }  // namespace library::review

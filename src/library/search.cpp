@@ -13,7 +13,7 @@
 #include <span>
 
 #include "base/text.h"
-#include "library/rows.h"
+#include "library/card_summary.h"
 #include "library/visibility.h"
 
 namespace library {
@@ -136,6 +136,47 @@ void add_node(Parts& body, const Json& node) {
             }
         }
     }
+}
+
+// The cards that hold all words, best first. They are sorted here: the database would first copy each with all its
+// texts.
+Result<void> add_matches(WrittenList& list, sql::Connection& connection, std::int64_t scope,
+                         const SearchRequest& request, std::string_view query, const std::string& expression) {
+    struct Match {
+        std::int64_t group;
+        double rank;
+        std::size_t card;
+    };
+    std::vector<Match> matches;
+    std::vector<std::string> cards;
+    TRY_LET(auto row,
+            connection.query("SELECT " CARD_SUMMARY ",CASE WHEN ?6 AND c.title=?7 COLLATE NOCASE THEN 0"
+                             " WHEN ?6 AND local_card_search.rowid IN (SELECT rowid FROM local_card_search"
+                             " WHERE local_card_search MATCH ('title: (' || ?5 || ')')) THEN 1 ELSE 2 END,"
+                             "bm25(local_card_search)"
+                             // In this order: without ORDER BY, the index might be asked for each card by itself.
+                             " FROM local_card_search CROSS JOIN local_cards c ON c.rowid=local_card_search.rowid"
+                             " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
+                             " WHERE " MATCHING_CARDS " AND local_card_search MATCH ?5"
+                             " AND c.card_key!=?7 COLLATE NOCASE",  // already listed
+                             scope, request.deck, request.tag, request.exclude, expression,
+                             request.picker.value_or(false), query));
+    while (true) {
+        TRY_LET(const bool found, row.step());
+        if (!found) break;
+        TRY_LET(std::string card, written_card_summary(row));
+        TRY_LET(const std::int64_t group, row.integer(card_summary_columns));
+        TRY_LET(const double rank, row.real(card_summary_columns + 1));
+        matches.push_back({group, rank, cards.size()});
+        cards.push_back(std::move(card));
+    }
+    std::ranges::sort(matches, [&](const Match& a, const Match& b) {
+        if (a.group != b.group) return a.group < b.group;
+        if (a.rank != b.rank) return a.rank < b.rank;
+        return cards[a.card] < cards[b.card];  // the texts begin with the ids
+    });
+    for (const Match& match : matches) list.add(cards[match.card]);
+    return {};
 }
 
 }  // namespace
@@ -261,31 +302,20 @@ Result<Json> search_cards(sql::Connection& connection, std::int64_t scope, const
     const std::string_view query = text::trimmed(request.query);
     WrittenList cards;
     if (query.empty()) {
-        TRY(cards.add_rows(
-            connection, "SELECT " CARD_SUMMARY CARD_SOURCE "WHERE " MATCHING_CARDS " ORDER BY c.created_at DESC,c.id",
-            scope, request.deck, request.tag, request.exclude));
+        TRY(add_cards(cards, {}, connection,
+                      "SELECT " CARD_SUMMARY CARD_SOURCE "WHERE " MATCHING_CARDS " ORDER BY c.created_at DESC,c.id",
+                      scope, request.deck, request.tag, request.exclude));
         return std::move(cards).json();
     }
     if (text::length(query) > max_query_length) return std::unexpected(query_too_long);
 
-    TRY(cards.add_rows(connection,
-                       "SELECT " CARD_SUMMARY CARD_SOURCE "WHERE " MATCHING_CARDS
-                       " AND c.card_key=?5 COLLATE NOCASE ORDER BY c.id",
-                       scope, request.deck, request.tag, request.exclude, query));
+    TRY(add_cards(cards, {}, connection,
+                  "SELECT " CARD_SUMMARY CARD_SOURCE "WHERE " MATCHING_CARDS
+                  " AND c.card_key=?5 COLLATE NOCASE ORDER BY c.id",
+                  scope, request.deck, request.tag, request.exclude, query));
     const auto expression = search::query(query);
     if (!expression && cards.empty()) return std::unexpected(expression.error());
-    if (expression && *expression) {
-        TRY(cards.add_rows(
-            connection,
-            "SELECT " CARD_SUMMARY CARD_SOURCE "JOIN local_card_search ON local_card_search.rowid=c.rowid"
-            " WHERE " MATCHING_CARDS " AND local_card_search MATCH ?5"
-            " AND c.card_key!=?7 COLLATE NOCASE"  // already listed
-            " ORDER BY CASE WHEN ?6 AND c.title=?7 COLLATE NOCASE THEN 0"
-            " WHEN ?6 AND local_card_search.rowid IN (SELECT rowid FROM local_card_search"
-            " WHERE local_card_search MATCH ('title: (' || ?5 || ')')) THEN 1 ELSE 2 END,"
-            " bm25(local_card_search),c.id",
-            scope, request.deck, request.tag, request.exclude, **expression, request.picker.value_or(false), query));
-    }
+    if (expression && *expression) TRY(add_matches(cards, connection, scope, request, query, **expression));
     return std::move(cards).json();
 }
 

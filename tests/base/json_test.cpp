@@ -73,7 +73,8 @@ TEST(Json, PartsAreTakenAsTheyAreWritten) {
     };
     for (const auto& [whole, expected] : cases) {
         std::vector<std::string> parts;
-        for (JsonParts part(whole); part.next();) parts.push_back(std::string(part.key()) + "=" + std::string(part.value()));
+        for (JsonParts part(whole); part.next();)
+            parts.push_back(std::string(part.key()) + "=" + std::string(part.value()));
         EXPECT_EQ(parts, expected) << whole;
     }
 }

@@ -5,8 +5,8 @@
 #include "library/review/internal.h"
 #include "library/rows.h"
 
-// A library has tens of thousands of items with a hundred thousand answers, and all of it goes to the interface as it is.
-// So the stored texts are put together, not read into values.
+// A library has tens of thousands of items with a hundred thousand answers, and all of it goes to the interface as it
+// is. So the stored texts are put together, not read into values.
 namespace library::review {
 namespace {
 
@@ -45,12 +45,12 @@ std::size_t key_place(std::string_view object, std::string_view key, std::string
 
 void add_answer(Pages& pages, Answers& answers, std::string_view operation, std::string_view payload,
                 std::string_view receipt, std::string_view sync) {
-    const auto [utc, device, sequence, rating, revision, session] = written_members(
-        payload, {"actionUtc", "deviceId", "deviceSequence", "rating", "recallRevision", "sessionId"});
+    const auto [utc, device, sequence, rating, revision, session] =
+        written_members(payload, {"actionUtc", "deviceId", "deviceSequence", "rating", "recallRevision", "sessionId"});
     constexpr std::size_t keys = 200;  // more than they take
     constexpr std::size_t longest_escape = 6;
-    std::string& text = pages.room(keys + longest_escape * operation.size() + payload.size() + receipt.size() +
-                                   sync.size());
+    std::string& text =
+        pages.room(keys + longest_escape * operation.size() + payload.size() + receipt.size() + sync.size());
     const std::size_t start = text.size();
     text.append("{\"actionUtc\":").append(utc);
     text.append(",\"deviceId\":").append(device);
@@ -78,7 +78,8 @@ std::string checkpoint_receipt(std::string_view sync) {
 Result<void> read_answers(sql::Connection& connection, std::int64_t scope, Pages& pages, AnswersByItem& items) {
 #define ANSWERS                                                                                                        \
     "SELECT entity_kind,entity_id,operation_id,payload,receipt,coalesce(sync_receipt,'null') FROM local_outbox "       \
-    "WHERE scope=?1 AND (entity_kind='review_event' OR (entity_kind='program_learning' AND action='rate_checkpoint')) " \
+    "WHERE scope=?1 AND (entity_kind='review_event' OR (entity_kind='program_learning' AND "                           \
+    "action='rate_checkpoint')) "                                                                                      \
     "AND sync_retired=0 "
     // Past some thousand items, reading through all operations in their order is faster than finding each answer; and
     // those given under another id are named only by their receipts.
@@ -91,11 +92,11 @@ Result<void> read_answers(sql::Connection& connection, std::int64_t scope, Pages
         Json ids = Json::array();
         for (const auto& [id, item] : items) ids.push_back(id);
         values.emplace_back(ids.dump());
-        statement = ANSWERS
-            "AND sequence IN (SELECT sequence FROM local_outbox WHERE scope=?1 AND entity_kind='review_event' "
-            "AND entity_id IN (SELECT value FROM json_each(?2)) "
-            "UNION ALL SELECT sequence FROM local_outbox WHERE scope=?1 AND entity_kind='program_learning') "
-            "ORDER BY sequence";
+        statement =
+            ANSWERS "AND sequence IN (SELECT sequence FROM local_outbox WHERE scope=?1 AND entity_kind='review_event' "
+                    "AND entity_id IN (SELECT value FROM json_each(?2)) "
+                    "UNION ALL SELECT sequence FROM local_outbox WHERE scope=?1 AND entity_kind='program_learning') "
+                    "ORDER BY sequence";
     }
 #undef ANSWERS
     TRY_LET(auto row, connection.query(statement, values));
@@ -131,10 +132,11 @@ Result<void> read_answers(sql::Connection& connection, std::int64_t scope, Pages
 Result<std::string> history(sql::Connection& connection, std::int64_t scope, std::string_view deck,
                             std::string_view item) {
     WrittenList events;
-    TRY(events.add_rows(connection,
-                        "SELECT json_extract(entry,'$.data') FROM local_learning_read_records WHERE scope=? AND deck_id=? "
-                        "AND kind='review_event' AND json_extract(entry,'$.data.recallItemId')=?",
-                        scope, deck, item));
+    TRY(events.add_rows(
+        connection,
+        "SELECT json_extract(entry,'$.data') FROM local_learning_read_records WHERE scope=? AND deck_id=? "
+        "AND kind='review_event' AND json_extract(entry,'$.data.recallItemId')=?",
+        scope, deck, item));
     return std::move(events).json().dump();
 }
 

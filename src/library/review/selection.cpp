@@ -211,8 +211,8 @@ Result<std::string> compact(std::string_view written) {
     return value.dump();
 }
 
-// Adds the recall items of the card in the row: all of them, or the one with the given id. Like the answers, they are put
-// together from the text of the card's document.
+// Adds the recall items of the card in the row: all of them, or the one with the given id. Like the answers, they are
+// put together from the text of the card's document.
 Result<void> add_recall_items(Items& items, const sql::Statement& card, const std::optional<std::string>& deck,
                               const std::optional<std::string>& item) {
     struct Recall {
@@ -239,7 +239,7 @@ Result<void> add_recall_items(Items& items, const sql::Statement& card, const st
     }
     const auto& [card_id, card_title, own_deck, deck_title] = written_columns;
     const std::string reviewed_deck = deck ? Json(*deck).dump() : own_deck;
-        for (const Recall& recall : recalls) {
+    for (const Recall& recall : recalls) {
         TRY_LET(const std::string prompt, compact(recall.prompt));
         TRY_LET(const std::string answer, compact(recall.answer));
         TRY_LET(const std::string context, compact(recall.context));
@@ -289,12 +289,13 @@ Result<Items> select_installation(sql::Connection& connection, std::int64_t scop
     "JOIN local_learning_study_work w ON w.scope=o.scope AND w.id=o.run WHERE o.scope=?1) "
     std::vector<sql::Value> values{scope, query.card_id ? sql::Value(*query.card_id) : sql::Null{}};
     if (deck) values.emplace_back(*deck);
-    TRY_LET(auto row, connection.query(deck ? OPENED_CARDS
-                                           "AND c.id IN (SELECT id FROM local_cards WHERE scope=?1 AND deck_id=?3 "
-                                           "UNION ALL SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id=?3) "
-                                           "ORDER BY c.id"
-                                            : OPENED_CARDS "ORDER BY c.id",
-                                       values));
+    TRY_LET(auto row,
+            connection.query(deck ? OPENED_CARDS
+                                 "AND c.id IN (SELECT id FROM local_cards WHERE scope=?1 AND deck_id=?3 "
+                                 "UNION ALL SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id=?3) "
+                                 "ORDER BY c.id"
+                                  : OPENED_CARDS "ORDER BY c.id",
+                             values));
 #undef OPENED_CARDS
     Items items;
     while (true) {

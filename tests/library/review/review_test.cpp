@@ -122,10 +122,11 @@ TEST_F(ReviewTest, RefusesAnswersThatNoLongerFit) {
 TEST_F(ReviewTest, ListsTheAnswersOfEachItemInTheirOrder) {
     const auto answer = [&](const char* operation, const char* kind, const char* entity, const char* payload,
                             const char* receipt, const char* sync, int retired = 0) {
-        learner.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
-                    "payload,receipt,sync_receipt,sync_retired) VALUES (?,?,?,?,'rate_checkpoint',1,'',?,?,?,?)",
-                    learner.scope, operation, kind, entity, payload, receipt, sync ? std::optional(sync) : std::nullopt,
-                    retired);
+        learner.run(
+            "INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
+            "payload,receipt,sync_receipt,sync_retired) VALUES (?,?,?,?,'rate_checkpoint',1,'',?,?,?,?)",
+            learner.scope, operation, kind, entity, payload, receipt, sync ? std::optional(sync) : std::nullopt,
+            retired);
     };
     answer("first", "review_event", "A", R"({"actionUtc":5,"lease":{"rating":"}\""},"rating":"good"})",
            R"({"recallItemId":"A"})", R"({"status":"applied"})");
@@ -142,13 +143,16 @@ TEST_F(ReviewTest, ListsTheAnswersOfEachItemInTheirOrder) {
         return enriched.items()->front();
     };
     const Json item = operations(R"({"answer":"","history":[],"id":"A"})");
-    EXPECT_EQ(item["actions"], test::json(
-        "[{'actionUtc':5,'deviceId':null,'deviceSequence':null,'id':'first','rating':'good','recallRevision':null,"
-        "'saved':{'recallItemId':'A'},'sessionId':null,'sync':{'status':'applied'}},"
-        "{'actionUtc':null,'deviceId':null,'deviceSequence':null,'id':'checkpoint','rating':'easy','recallRevision':null,"
-        "'saved':null,'sessionId':null,'sync':{'review':{'fromUtc':7},'status':'applied'}},"
-        "{'actionUtc':null,'deviceId':null,'deviceSequence':null,'id':'last','rating':null,'recallRevision':null,"
-        "'saved':null,'sessionId':null,'sync':null}]"));
+    EXPECT_EQ(
+        item["actions"],
+        test::json(
+            "[{'actionUtc':5,'deviceId':null,'deviceSequence':null,'id':'first','rating':'good','recallRevision':null,"
+            "'saved':{'recallItemId':'A'},'sessionId':null,'sync':{'status':'applied'}},"
+            "{'actionUtc':null,'deviceId':null,'deviceSequence':null,'id':'checkpoint','rating':'easy','recallRevision'"
+            ":null,"
+            "'saved':null,'sessionId':null,'sync':{'review':{'fromUtc':7},'status':'applied'}},"
+            "{'actionUtc':null,'deviceId':null,'deviceSequence':null,'id':'last','rating':null,'recallRevision':null,"
+            "'saved':null,'sessionId':null,'sync':null}]"));
     // An item that was carried over from the installation's profile.
     const Json carried = operations(R"({"_cardSequence":1,"answer":"","history":[],"id":"A"})");
     ASSERT_EQ(carried["actions"].items()->size(), 4U);

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <initializer_list>
+#include <string>
+#include <string_view>
+
+#include "library/rows.h"
+#include "library/visibility.h"
+
+// One card as lists in the interface know it, over `local_cards c JOIN local_decks d`. The texts are literals, so that
+// they join at compile time.
+#define CARD_SUMMARY                                                                                                   \
+    "c.id,c.card_key,c.deck_id,d.title,d.line_id,c.title,c.created_at,c.local_revision,"                               \
+    "(d.installer_digest IS NOT NULL OR " CARD_DOWNLOAD_ONLY "),"                                                      \
+    "c.canonical_editor_revision,c.orientation,c.tags,c.recall_items_count,c.quizzes_count,"                           \
+    "(SELECT count(*) FROM local_card_refs r WHERE r.scope=c.scope AND r.card_id=c.id)"
+
+#define CARD_SOURCE " FROM local_cards c JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id "
+
+namespace library {
+
+inline constexpr int card_summary_columns = 15;
+
+// Writes the columns of CARD_SUMMARY, with which a row begins, as the text of an object; behind them may stand more.
+// SQLite's own JSON functions would take most of the time of a long list.
+[[nodiscard]] Result<std::string> written_card_summary(const sql::Statement& row,
+                                                       std::initializer_list<std::string_view> more_keys = {});
+
+// Adds the cards of a statement.
+template <typename... Values>
+[[nodiscard]] Result<void> add_cards(WrittenList& list, std::initializer_list<std::string_view> more_keys,
+                                     sql::Connection& connection, std::string_view sql, const Values&... values) {
+    TRY_LET(auto row, connection.query(sql, values...));
+    while (true) {
+        TRY_LET(const bool found, row.step());
+        if (!found) return {};
+        TRY_LET(const std::string card, written_card_summary(row, more_keys));
+        list.add(card);
+    }
+}
+
+}  // namespace library
