@@ -35,8 +35,12 @@ afterAll(() => app.close())
 
 beforeEach(async () => {
   await tool('Добавить текст')
-  await app.mouse(block, { clicks: 2 })
-  await app.find(text)
+  // On a busy machine two presses may come too far apart to open the block.
+  const open = async () => {
+    await app.mouse(block, { clicks: 2 })
+    return app.eval((text) => document.activeElement?.matches(text), text)
+  }
+  await expect.poll(open, { interval: 500, timeout: 10_000 }).toBe(true)
   await settled()
   await app.keys(Key.Control + 'a')
   await app.keys('раз' + Key.Enter + 'два' + Key.Enter + 'три')

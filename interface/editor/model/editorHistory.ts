@@ -34,6 +34,9 @@ export class EditorHistory {
   /** Counts content changes, for whoever keeps a copy of unsaved work elsewhere. */
   changes = 0
 
+  /** Steps between the opened card and this one; undo goes back. */
+  position = 0
+
   private transaction: CardBundle | null = null
 
   constructor(
@@ -85,6 +88,7 @@ export class EditorHistory {
   pushHistory(copy: CardBundle) {
     this.undoStack = [...this.undoStack, copy].slice(-maxUndoSteps)
     this.redoStack = []
+    this.position++
   }
 
   markDirty() {
@@ -112,6 +116,7 @@ export class EditorHistory {
       return false
     }
     const current = this.bundle
+    this.position += direction === 'undo' ? -1 : 1
     if (direction === 'undo') {
       this.undoStack = source.slice(0, -1)
       this.redoStack = [...this.redoStack, current]

@@ -6,7 +6,7 @@ it('takes words typed in one go back together, and never past a later change of 
   document.body.append(root)
   let now = 0
   const history = new TextHistory<null>(
-    () => ({ root, html: root.innerHTML, selection: null, look: null, cardSteps: 0 }),
+    () => ({ root, html: root.innerHTML, selection: null, look: null, cardStep: 0 }),
     () => now,
   )
   const type = (text: string) => {
@@ -16,8 +16,8 @@ it('takes words typed in one go back together, and never past a later change of 
       now += 100
     }
   }
-  const go = (direction: 'undo' | 'redo', cardSteps = 0) => {
-    const state = history[direction](cardSteps)
+  const go = (direction: 'undo' | 'redo', cardStep = 0) => {
+    const state = history[direction](cardStep)
     if (state) root.innerHTML = state.html
     return root.textContent
   }

@@ -6,8 +6,8 @@ export interface TextState<Look> {
   html: string
   selection: TextPlace | null
   look: Look
-  /** How many undo steps the card itself had. */
-  cardSteps: number
+  /** The undo step of the card itself. */
+  cardStep: number
 }
 
 export type TextChange = 'typing' | 'deleting' | 'other'
@@ -56,14 +56,14 @@ export class TextHistory<Look> {
   }
 
   /** The text to go back to. A change of the card since then has to be taken back first. */
-  undo = (cardSteps: number) => this.step('done', 'undone', cardSteps)
-  redo = (cardSteps: number) => this.step('undone', 'done', cardSteps)
+  undo = (cardStep: number) => this.step('done', 'undone', cardStep)
+  redo = (cardStep: number) => this.step('undone', 'done', cardStep)
   canRedo = () => this.undone.length > 0
 
-  private step(from: 'done' | 'undone', to: 'done' | 'undone', cardSteps: number): TextState<Look> | null {
+  private step(from: 'done' | 'undone', to: 'done' | 'undone', cardStep: number): TextState<Look> | null {
     // Steps that changed nothing, or whose table cell is gone, are passed over.
     const state = this[from].findLast(({ root, html }) => root.isConnected && root.innerHTML !== html)
-    const current = state?.cardSteps === cardSteps ? this.read(state.root) : null
+    const current = state?.cardStep === cardStep ? this.read(state.root) : null
     if (!state || !current) return null
     this[from] = this[from].slice(0, this[from].indexOf(state))
     this[to] = [...this[to], current]

@@ -135,11 +135,9 @@ export function useTextEditing(session: EditorSession) {
     if (look) remember((style) => Object.assign(style, look))
   })
 
-  /** Undo steps the card had when the block was opened, and those taken back since. */
+  /** The card's undo step at which the block was opened, and how many were taken back since. */
   let inside = { from: 0, undone: 0 }
-  watch(session.editingNodeId, () => (inside = { from: session.history.undoStack.length, undone: 0 }), {
-    flush: 'sync',
-  })
+  watch(session.editingNodeId, () => (inside = { from: session.history.position, undone: 0 }), { flush: 'sync' })
 
   /** Takes back, or repeats, the last change made while the block was open; its caret stays. */
   function step(direction: 'undo' | 'redo'): boolean {
@@ -148,7 +146,7 @@ export function useTextEditing(session: EditorSession) {
     if (steps.go(direction)) return true
     const back = direction === 'undo'
     const here = inside
-    if (back ? session.history.undoStack.length <= here.from : here.undone === 0) return false
+    if (back ? session.history.position <= here.from : here.undone === 0) return false
     const place = currentRange()
     const selection = place && readSelection(root.value, place)
     const address = cell.value

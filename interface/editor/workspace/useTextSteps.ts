@@ -37,7 +37,7 @@ export function useTextSteps(
       html: element.innerHTML,
       selection: place && readSelection(element, place),
       look: isNodeType(node, 'text') ? lookOf(node.style) : null,
-      cardSteps: session.history.undoStack.length,
+      cardStep: session.history.position,
     }
   }
 
@@ -83,7 +83,7 @@ export function useTextSteps(
     },
     /** Takes the text a step back or forth; false when there is none. */
     go(direction: 'undo' | 'redo'): boolean {
-      const state = history[direction](session.history.undoStack.length)
+      const state = history[direction](session.history.position)
       if (!state) return false
       state.root.innerHTML = state.html
       state.root.focus({ preventScroll: true })
