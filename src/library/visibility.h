@@ -6,23 +6,20 @@
 #define LISTED(table, condition)                                                                                       \
     "(EXISTS(SELECT 1 FROM " table ") AND EXISTS(SELECT 1 FROM " table " o WHERE o.scope=c.scope AND " condition "))"
 #define CARD_DOWNLOAD_ONLY LISTED("local_download_only", "o.kind='card' AND o.entity_id=c.id")
+#define CARD_EXCLUDED LISTED("local_offline_exclusions", "o.deck_id=c.deck_id")
+#define CARD_WITHDRAWN LISTED("local_material_access", "o.deck_id=c.deck_id")
+#define CARD_DELETED LISTED("local_sync_card_tombstones", "o.card_id=c.id")
 
 // The library's own cards, and those that a complete download lists.
 #define CARD_VISIBLE                                                                                                   \
-    "((NOT " CARD_DOWNLOAD_ONLY " AND NOT " LISTED(                                                                    \
-        "local_offline_exclusions",                                                                                    \
-        "o.deck_id=c.deck_id") ")"                                                                                     \
-                               " OR EXISTS(SELECT 1 FROM local_download_members m JOIN local_deck_downloads dl "       \
-                               "USING(scope,deck_id)"                                                                  \
-                               " WHERE m.scope=c.scope AND m.kind='card' AND m.entity_id=c.id AND "                    \
-                               "dl.root_kind='deck' AND dl.state='ready'"                                              \
-                               " AND dl.thumbnails_complete=1 AND NOT EXISTS(SELECT 1 FROM local_material_access a"    \
-                               " WHERE a.scope=m.scope AND a.deck_id=m.deck_id)))"
+    "((NOT " CARD_DOWNLOAD_ONLY " AND NOT " CARD_EXCLUDED ")"                                                          \
+    " OR EXISTS(SELECT 1 FROM local_download_members m JOIN local_deck_downloads dl USING(scope,deck_id)"              \
+    " WHERE m.scope=c.scope AND m.kind='card' AND m.entity_id=c.id AND dl.root_kind='deck' AND dl.state='ready'"       \
+    " AND dl.thumbnails_complete=1 AND NOT EXISTS(SELECT 1 FROM local_material_access a"                               \
+    " WHERE a.scope=m.scope AND a.deck_id=m.deck_id)))"
 
 // Neither withdrawn with its deck nor deleted on the server.
-#define CARD_ACCESSIBLE                                                                                                \
-    "NOT " LISTED("local_material_access", "o.deck_id=c.deck_id") " AND NOT " LISTED("local_sync_card_tombstones",     \
-                                                                                     "o.card_id=c.id")
+#define CARD_ACCESSIBLE "NOT " CARD_WITHDRAWN " AND NOT " CARD_DELETED
 
 // Over `local_decks d`.
 #define DECK_VISIBLE                                                                                                   \

@@ -56,6 +56,17 @@ TEST(Json, TellsNumbersApartUnlessAskedByValue) {
     EXPECT_FALSE(same_value(Json("3"), Json(3)));
 }
 
+TEST(Json, EscapesWhereverItIsNeeded) {
+    for (const char special : {'"', '\\', '\n', '\x1f'}) {
+        for (std::size_t before = 0; before < 20; ++before) {
+            const std::string text = std::string(before, '~') + special + "яя #![]\x7f 12345";
+            const auto read = Json::parse(Json(text).dump());
+            ASSERT_TRUE(read) << before;
+            EXPECT_EQ(*read, Json(text));
+        }
+    }
+}
+
 TEST(Json, PartsAreTakenAsTheyAreWritten) {
     const struct {
         const char* whole;
