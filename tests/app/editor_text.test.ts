@@ -145,3 +145,12 @@ test('a heading can be made bold, though its letters are heavy anyway', async ()
   await app.keys(Key.Control + 'b')
   expect(await html()).toBe('<h2>раз</h2><h2>два</h2><h2>три</h2>')
 })
+
+test('a formula keeps the undo of its own field', async () => {
+  await tool('Добавить формулу')
+  await app.find('math-field')
+  await app.until(() => document.activeElement?.localName === 'math-field')
+  await app.keys('x+1')
+  await undo()
+  await expect.poll(() => app.eval(() => document.querySelector<HTMLInputElement>('math-field')!.value)).toBe('x+')
+})

@@ -49,7 +49,8 @@ export function useTextSteps(
   function onBeforeInput(event: InputEvent) {
     const { inputType, target, data } = event
     // The web view has one undo for all fields: from the title it would go on into the text.
-    if (inputType.startsWith('history') && (target as HTMLElement).isContentEditable) return event.preventDefault()
+    if (inputType.startsWith('history') && (target as HTMLElement).matches('.card-rich-text'))
+      return event.preventDefault()
     if (target !== root.value || formatting) return
     if (/^insert(Composition)?Text$/.test(inputType)) beforeChange('typing', data === ' ')
     else beforeChange(inputType.startsWith('delete') ? 'deleting' : 'other')
