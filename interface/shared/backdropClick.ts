@@ -1,6 +1,6 @@
 import type { ObjectDirective } from 'vue'
 
-type Handler = (event: PointerEvent) => void
+type Handler = (event: MouseEvent) => void
 interface Press {
   handler: Handler
   stop: () => void
@@ -12,24 +12,32 @@ const presses = new WeakMap<HTMLElement, Press>()
 export const backdropClick: ObjectDirective<HTMLElement, Handler> = {
   mounted(element, { value }) {
     let pointer: number | undefined
+    let hit = false
     const down = (event: PointerEvent) => {
+      hit = false
       pointer = event.target === element && event.button === 0 ? event.pointerId : undefined
     }
     const up = (event: PointerEvent) => {
-      const hit = event.target === element && event.pointerId === pointer
+      hit = event.target === element && event.pointerId === pointer
       pointer = undefined
-      if (hit) presses.get(element)?.handler(event)
     }
     const cancel = () => (pointer = undefined)
+    // Not before the click: it would fall on whatever lay behind the element.
+    const click = (event: MouseEvent) => {
+      if (hit && event.target === element) presses.get(element)?.handler(event)
+      hit = false
+    }
     element.addEventListener('pointerdown', down)
     element.addEventListener('pointerup', up)
     element.addEventListener('pointercancel', cancel)
+    element.addEventListener('click', click)
     presses.set(element, {
       handler: value,
       stop() {
         element.removeEventListener('pointerdown', down)
         element.removeEventListener('pointerup', up)
         element.removeEventListener('pointercancel', cancel)
+        element.removeEventListener('click', click)
       },
     })
   },

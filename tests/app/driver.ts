@@ -299,11 +299,11 @@ export class App {
   }
 
   /** What the page moves or draws anew at that very moment is looked for again, as a user would. */
-  private async reach(target: string, act: (path: string) => Promise<unknown>) {
+  private async reach(target: string, act: (path: string, id: string) => Promise<unknown>) {
     for (const end = Date.now() + 5000; ; await sleep(40)) {
       const { id } = await this.find(target)
       try {
-        await act(`/element/${id}`)
+        await act(`/element/${id}`, id)
         return
       } catch (error) {
         if (!/not interactable|stale element|intercepted/.test(String(error)) || Date.now() > end) throw error
@@ -334,6 +334,24 @@ export class App {
     writeFileSync(`${this.touches}.coming`, `${lines.join('\n')}\n`)
     renameSync(`${this.touches}.coming`, this.touches)
     while (existsSync(this.touches)) await sleep(10)
+  }
+
+  /** Touches the middle of the target, once it stands still. */
+  tap(target: string) {
+    return this.reach(target, async (_path, id) => {
+      const place = await this.eval(
+        async (node) => {
+          for (let last = ''; ; await new Promise((done) => setTimeout(done, 50))) {
+            const { left, top, width, height } = (node as unknown as Element).getBoundingClientRect()
+            const place: [number, number] = [left + width / 2, top + height / 2]
+            if (last === place.join()) return place
+            last = place.join()
+          }
+        },
+        { [element]: id },
+      )
+      await this.touch([place])
+    })
   }
 
   /** Draws one finger from place to place. */

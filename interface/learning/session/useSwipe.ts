@@ -1,4 +1,5 @@
 import { onBeforeUnmount, watch, type Ref } from 'vue'
+import { sidebarPresses } from '@/shared/shell/useSidebarSwipe'
 
 const DISTANCE = 40
 const DOMINANCE = 1.15
@@ -12,7 +13,7 @@ export function useSwipe(surface: Ref<HTMLElement | undefined>, go: (direction: 
   function down(event: PointerEvent) {
     const ignored = event.target instanceof Element && event.target.closest('[data-horizontal-swipe-ignore]')
     start =
-      event.pointerType === 'touch' && !ignored
+      event.pointerType === 'touch' && !ignored && !sidebarPresses.has(event)
         ? { id: event.pointerId, x: event.clientX, y: event.clientY }
         : undefined
     sideways = false

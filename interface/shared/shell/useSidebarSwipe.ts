@@ -7,6 +7,9 @@ export interface Swipe {
   y: number
 }
 
+/** Presses that may move the panel: swipe areas inside the page leave them alone. */
+export const sidebarPresses = new WeakSet<Event>()
+
 const edge = { from: 16, to: 112 }
 const wanted = 48
 const slant = 1.25
@@ -44,8 +47,7 @@ export function useSidebarSwipe(
   }
   const down = (event: PointerEvent) => {
     if (!enabled.value || event.pointerType !== 'touch' || !mayStart(event)) return
-    // Swipe areas inside the page must not start as well.
-    event.stopPropagation()
+    sidebarPresses.add(event)
     swipe = {
       pointer: event.pointerId,
       startX: event.clientX,
