@@ -19,4 +19,19 @@ export function installFieldKeys() {
       event.preventDefault()
     }
   })
+  document.addEventListener('input', endRunAfterPause)
+}
+
+let pause: ReturnType<typeof setTimeout> | undefined
+
+/** The web view takes back all that was typed since the caret was last placed: after a rest it is placed anew. */
+function endRunAfterPause({ target, isComposing }: Event & { isComposing?: boolean }) {
+  clearTimeout(pause)
+  if (isComposing || !(target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement)) return
+  pause = setTimeout(() => {
+    const { selectionStart, selectionEnd, selectionDirection } = target
+    if (selectionStart !== null && document.activeElement === target) {
+      target.setSelectionRange(selectionStart, selectionEnd, selectionDirection ?? undefined)
+    }
+  }, 700)
 }

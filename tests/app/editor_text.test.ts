@@ -154,3 +154,15 @@ test('a formula keeps the undo of its own field', async () => {
   await undo()
   await expect.poll(() => app.eval(() => document.querySelector<HTMLInputElement>('math-field')!.value)).toBe('x+')
 })
+
+test('undo in code takes back what was typed since the last rest', async () => {
+  await tool('Добавить код')
+  await app.mouse(block, { clicks: 2 })
+  await app.until(() => document.activeElement?.localName === 'textarea')
+  const end = () => app.eval(() => (document.activeElement as HTMLTextAreaElement).value.slice(-3))
+  await app.keys('раз')
+  await settled(900)
+  await app.keys('два')
+  await undo()
+  expect(await end()).toBe('раз')
+})
