@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -84,6 +85,28 @@ TEST(DeckArchive, ExportsAfterACardOfARouteWasDeleted) {
     ASSERT_EQ(archive.cards.size(), 1u);
     EXPECT_EQ(archive.cards[0].payload["links"], Json::array());
     for (const Json& route : archive.routes) EXPECT_FALSE(route.dump().contains("second"));
+}
+
+// The library takes more than a deck file can carry; the learner is told what stands in the way.
+TEST(DeckArchive, TellsWhyADeckCantBeExported) {
+    Editor editor;
+    const auto refusal = [&](const std::string& deck_id) {
+        const auto file =
+            editor.library.write_archive(editor.connection(), editor.who.user_id, editor.who.workspace_id, deck_id,
+                                         editor.now, deck_archive::container::File(std::tmpfile()));
+        return file ? "" : std::string(file.error().presentation().message);
+    };
+    editor.edit(Editor::deck(test::id("D01")));
+    EXPECT_EQ(refusal(test::id("D01")), "В колоде нет карточек.");
+
+    const Archive archive = Archive::read(*deck_archive::written(deck_archive::sample_archive())).value();
+    const std::string deck_id(imported(editor, archive)["deckId"].text());
+    EXPECT_EQ(refusal(deck_id), "");
+    editor.run("UPDATE local_cards SET bundle=json_set(bundle,'$.document.nodes[0].content.html',?)",
+               std::string(20'001, 'a'));
+    EXPECT_THAT(refusal(deck_id), testing::HasSubstr("слишком длинный текст"));
+    editor.run("UPDATE local_decks SET title='Я'");
+    EXPECT_THAT(refusal(deck_id), testing::HasSubstr("название"));
 }
 
 TEST(DeckArchive, LeavesNothingOfAFailedImport) {

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "deck_archive/contents.h"
+#include "deck_archive/images.h"
 #include "deck_archive/links.h"
 #include "library/archive.h"
 #include "library/assets.h"
@@ -21,6 +22,7 @@ namespace {
 using deck_archive::contents::Archive;
 using deck_archive::contents::ArchiveCard;
 using deck_archive::contents::valid_key;
+using deck_archive::contents::valid_text;
 using Keys = std::map<std::string, std::string, std::less<>>;  // archive keys by identifier
 
 const LibraryError malformed = LibraryError::invalid("Неверная структура материала.");
@@ -28,6 +30,16 @@ const LibraryError malformed = LibraryError::invalid("Неверная стру�
 std::string key_or(const Json& value, std::string_view fallback) {
     return std::string(valid_key(value.text()) ? value.text() : fallback);
 }
+
+// A library holds more than a deck file can carry. Whoever wants a copy has to know what to change.
+const LibraryError title_unfit = LibraryError::invalid(
+    "Колоду нельзя сохранить в файл: её название должно содержать от 2 до 160 символов.");
+const LibraryError empty_deck = LibraryError::invalid("В колоде нет карточек.");
+const LibraryError card_unfit = LibraryError::invalid(
+    "Колоду нельзя сохранить в файл: в одной из карточек есть слишком длинный текст, пустая диаграмма или таблица"
+    " больше 8 столбцов или 40 строк.");
+const LibraryError image_unfit = LibraryError::invalid(
+    "Колоду нельзя сохранить в файл: в одной из карточек есть изображение больше 5 МБ или 16 мегапикселей.");
 
 // The first text that isn't empty, else null.
 Json first_string(std::initializer_list<const Json*> values) {
@@ -78,10 +90,12 @@ public:
         TRY_LET(const Json server_deck, shadow(connection_, scope_, "deck", deck_id_));
         TRY_LET(record_, archive::metadata(connection_, user_id, workspace_id, deck_id_));
 
+        if (!valid_text(deck["title"], 2, 160)) return std::unexpected(title_unfit);
         line_id_ = deck["lineId"].text();
         cover_ = deck["coverCardId"].text();
         archive_.deck = describe_deck(deck, catalog, server_deck);
         TRY(name_cards());
+        if (card_ids_.empty()) return std::unexpected(empty_deck);
         for (const std::string& id : card_ids_) TRY(add_card(id));
         TRY(add_routes());
         archive_.publication = publication(server_deck["archivePublication"]);
@@ -191,6 +205,8 @@ private:
                             {"recallItems", reduced(bundle["recallItems"], {"context", "prompt", "answer"})},
                             {"quizzes", quizzes(bundle["quizzes"])},
                             {"links", std::move(links)}};
+        Json checked = exported.payload;
+        if (!deck_archive::contents::normalize_card(checked)) return std::unexpected(card_unfit);
         archive_.cards.push_back(std::move(exported));
         return {};
     }
@@ -218,6 +234,9 @@ private:
         if (!bytes) {
             return std::unexpected(LibraryError::invalid(
                 "Изображение ещё не загружено. Подключитесь к интернету и загрузите колоду."));
+        }
+        if (bytes->size() > deck_archive::container::max_asset_bytes || !deck_archive::image_details(*bytes)) {
+            return std::unexpected(image_unfit);
         }
         const Json& size = find_by(card["bundle"]["assets"], "id", handle);
         archive_.assets.push_back({key, card_key, std::string((*file)["mimeType"].text()),
