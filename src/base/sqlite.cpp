@@ -68,6 +68,19 @@ Result<Connection> Connection::open(const std::filesystem::path& path, int flags
     return connection;
 }
 
+Result<Connection> Connection::open_own(const std::filesystem::path& path, int flags) {
+    TRY_LET(Connection connection, open(path, flags));
+    const auto read = connection.first_integer("PRAGMA schema_version");
+    if (read) return connection;
+    // A read-only connection can't take back what a killed process left half written, and the write-ahead log's index
+    // needs a file, for which a full disk has no room. With the database locked for itself, SQLite keeps it in memory.
+    const int code = read.error().code;
+    if (code != SQLITE_READONLY && code != SQLITE_IOERR && code != SQLITE_FULL) return connection;
+    TRY_LET(Connection alone, open(path, SQLITE_OPEN_READWRITE));
+    TRY(alone.run("PRAGMA locking_mode=EXCLUSIVE"));
+    return alone;
+}
+
 Connection::Connection(Connection&& other) noexcept
     : handle_(std::exchange(other.handle_, nullptr)), idle_(std::move(other.idle_)) {
     other.idle_.clear();

@@ -69,6 +69,9 @@ class Connection {
 public:
     [[nodiscard]] static Result<Connection> open(const std::filesystem::path& path,
                                                  int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+    // For the profile's own database, which no other process writes: it opens on a full disk and after any crash.
+    [[nodiscard]] static Result<Connection> open_own(const std::filesystem::path& path,
+                                                     int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
     Connection(Connection&&) noexcept;
     Connection& operator=(Connection&&) noexcept;
     ~Connection();

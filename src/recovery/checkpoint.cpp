@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 constexpr const char* unverified_database = "Unverified SQLite checkpoint";
 
 Result<sql::Connection> read_database(const fs::path& file) {
-    TRY_LET(auto connection, sql::Connection::open(file, SQLITE_OPEN_READONLY));
+    TRY_LET(auto connection, sql::Connection::open_own(file, SQLITE_OPEN_READONLY));
     sqlite3_busy_timeout(connection.handle(), 5000);
     return connection;
 }

@@ -25,7 +25,7 @@ Result<Manifest> usable_checkpoint(const fs::path& checkpoint) {
 
 Result<void> preserve(const fs::path& data) {
     TRY_LET(const fs::path preserved, snapshot_directory(data, "preserved"));
-    for (const char* name : {"session.sqlite3", "session.sqlite3-wal", "session.sqlite3-shm"}) {
+    for (const char* name : {"session.sqlite3", "session.sqlite3-wal", "session.sqlite3-shm", "session.sqlite3-journal"}) {
         TRY_LET(const bool present, is_there(data / name));
         if (present) TRY(copy_durable(data / name, preserved / name));
     }
@@ -54,7 +54,8 @@ Result<void> restore_database(const fs::path& data, const fs::path& checkpoint, 
     TRY(copy_into(checkpoint / "session.sqlite3", staged.path()));
     TRY_LET(const std::string staged_hash, hash(staged.path()));
     if (staged_hash != manifest.database_hash) return std::unexpected("Checkpoint staging failed");
-    // Before the rename: SQLite would replay the old log into the restored database.
+    // Before the rename: SQLite would replay the old logs into the restored database.
+    TRY(remove_if_present(data / "session.sqlite3-journal"));
     TRY(remove_if_present(data / "session.sqlite3-shm"));
     TRY(remove_if_present(data / "session.sqlite3-wal"));
     TRY(staged.commit(data / "session.sqlite3"));

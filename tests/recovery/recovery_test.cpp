@@ -144,6 +144,23 @@ TEST_F(RecoveryTest, CopiesOnlyProfilesOfAnOlderSchema) {
     EXPECT_FALSE(recovery::awaiting_start(data));
 }
 
+// A copy that was put back is no write-ahead database yet: a kill while it becomes one leaves a journal to take back.
+TEST_F(RecoveryTest, TakesBackWhatAKilledStartLeftHalfWritten) {
+    write_profile(22, "whole");
+    const fs::path file = data / "session.sqlite3";
+    {
+        auto connection = sql::Connection::open(file).value();
+        ASSERT_TRUE(connection.script("PRAGMA journal_mode=DELETE; BEGIN; UPDATE notes SET text='half'"));
+        ASSERT_EQ(sqlite3_db_cacheflush(connection.handle()), SQLITE_OK);
+        fs::copy(file, data / "killed");
+        fs::copy(data / "session.sqlite3-journal", data / "killed-journal");
+    }
+    fs::rename(data / "killed", file);
+    fs::rename(data / "killed-journal", data / "session.sqlite3-journal");
+    ASSERT_TRUE(recovery::checkpoint_before_migration(data));
+    EXPECT_EQ(note(), "whole");
+}
+
 TEST_F(RecoveryTest, RestoresTheCopyAndPreservesWhatWasThere) {
     write_profile(20, "before migration");
     const std::string image = add_image("picture");

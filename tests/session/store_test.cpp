@@ -1,7 +1,9 @@
 #include "session/store.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "session/migrations.h"
@@ -112,6 +114,34 @@ TEST(Store, RefusesWhatItCannotReadAndLeavesItAlone) {
     EXPECT_EQ(Store::open(damaged).error(), LocalError::Store);
 
     EXPECT_EQ(Store::open(damaged.path() / "missing").error(), LocalError::Store);
+
+    const test::TemporaryDirectory emptied;
+    std::ofstream(emptied.path() / "session.sqlite3").flush();
+    std::filesystem::create_directory(emptied.path() / "assets-v1");
+    test::must(Store::open(emptied));  // a first start that was interrupted
+    std::filesystem::resize_file(emptied.path() / "session.sqlite3", 0);
+    std::ofstream(emptied.path() / "assets-v1" / "image").flush();
+    EXPECT_EQ(Store::open(emptied).error(), LocalError::Store);
+}
+
+TEST(Store, OpensOnAFullDisk) {
+    const test::TemporaryDirectory directory;
+    const std::string id = test::must(test::must(Store::open(directory)).installation_id());
+
+    const auto ignored = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual{};
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit none{.rlim_cur = 0, .rlim_max = usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &none);
+    auto store = Store::open(directory);
+    const bool written = store && store->begin_account_connection();
+    setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, ignored);
+
+    ASSERT_TRUE(store);
+    EXPECT_FALSE(written);
+    EXPECT_EQ(test::must(store->installation_id()), id);
+    test::must(store->begin_account_connection());  // there is room again
 }
 
 TEST(Store, AFailedUpgradeChangesNothing) {
