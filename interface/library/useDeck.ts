@@ -18,9 +18,12 @@ export function useDeck(library: LocalLibraryAdapter) {
   let latest = 0
   onBeforeUnmount(() => (latest += 1))
 
-  async function readReview(view: DeckView, current: number) {
+  /** Takes long in a large deck and keeps other reads waiting: the cards come first. */
+  async function readReview() {
+    const current = latest
+    const view = deck.value
     const provider = learning.value?.review
-    if (!provider || !view.capabilities.review) {
+    if (!provider || !view?.capabilities.review) {
       review.value = null
       return
     }
@@ -58,7 +61,6 @@ export function useDeck(library: LocalLibraryAdapter) {
         if (current !== latest) return false
         structureError.value = failureText(failure, 'Не удалось загрузить структуру колоды')
       }
-      void readReview(view, current)
       return true
     } catch (failure) {
       if (current !== latest) return false
@@ -77,5 +79,5 @@ export function useDeck(library: LocalLibraryAdapter) {
     structureError.value = reviewObstacle.value = ''
   }
 
-  return { deck, study, review, reviewObstacle, error, structureError, loading, load, reset }
+  return { deck, study, review, reviewObstacle, error, structureError, loading, load, readReview, reset }
 }
