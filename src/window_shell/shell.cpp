@@ -17,8 +17,14 @@ constexpr const char* channel = "sorvelaCommand";
 // megabytes long, so they are parsed on the worker that runs the command.
 constexpr std::string_view page_api = R"js((() => {
   const channel = window.webkit.messageHandlers.sorvelaCommand
+  // Half an emoji, as cutting a text leaves it, is no UTF-8: the whole edit would be refused.
+  const whole = (key, value) => (typeof value === 'string' ? value.toWellFormed() : value)
+  const write = args => {
+    const text = JSON.stringify(args)
+    return text.includes('\\ud') ? JSON.stringify(args, whole) : text
+  }
   const invoke = async (name, args = {}) => {
-    const answer = JSON.parse(await channel.postMessage(name + '\n' + JSON.stringify(args)))
+    const answer = JSON.parse(await channel.postMessage(name + '\n' + write(args)))
     if ('error' in answer) throw answer.error
     return answer.ok
   }

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { App, Key } from './driver'
-import { makeDeck, removeBuiltInDeck } from './material'
+import { makeDeck, mutate, removeBuiltInDeck } from './material'
 
 let app: App
 beforeAll(async () => {
@@ -134,4 +134,10 @@ test('all of it is there after a restart', async () => {
   await app.restart()
   await app.click('text=Столицы Европы')
   await app.find('text=Рим')
+})
+
+test('half an emoji, left by a cut, does not keep an edit from being saved', async () => {
+  const id = '01JGZ6W2K3M4N5P6Q7R8S9T0VE'
+  await mutate(app, { kind: 'deck', action: 'create', deckKind: 'deck', id, lineId: id, title: 'Лес 🌲\ud83c' })
+  expect(app.sql(`SELECT title FROM local_decks WHERE id='${id}'`)).toEqual(['Лес 🌲\ufffd'])
 })
