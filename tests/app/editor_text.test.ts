@@ -166,3 +166,11 @@ test('undo in code takes back what was typed since the last rest', async () => {
   await undo()
   expect(await end()).toBe('раз')
 })
+
+test('typing without a pause is kept as a draft while it goes on', async () => {
+  await settled(1500) // for the draft of the block itself
+  for (const end = Date.now() + 3000; Date.now() < end;) await app.keys('я')
+  expect(app.sql("SELECT count(*) FROM profile_work WHERE id LIKE 'editor-draft:%' AND document LIKE '%яяя%'")).toEqual(
+    ['1'],
+  )
+})

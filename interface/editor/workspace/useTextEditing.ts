@@ -70,6 +70,8 @@ export function useTextEditing(session: EditorSession) {
     ) {
       settle()
     }
+    // Steady typing rests in the page for long; a draft of it has to begin with the first letter.
+    if (!pending) session.history.changes++
     pending = { nodeId, cell: address, html }
     session.history.isDirty = true
     clearTimeout(timer)
