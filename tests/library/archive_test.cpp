@@ -102,6 +102,10 @@ TEST(DeckArchive, TellsWhyADeckCantBeExported) {
     const Archive archive = Archive::read(*deck_archive::written(deck_archive::sample_archive())).value();
     const std::string deck_id(imported(editor, archive)["deckId"].text());
     EXPECT_EQ(refusal(deck_id), "");
+    const auto image = editor.library.assets() / editor.text("SELECT bytes_hash FROM local_assets");
+    std::filesystem::rename(image, image.string() + "-");
+    EXPECT_THAT(refusal(deck_id), testing::HasSubstr("повреждён"));
+    std::filesystem::rename(image.string() + "-", image);
     editor.run("UPDATE local_cards SET bundle=json_set(bundle,'$.document.nodes[0].content.html',?)",
                std::string(20'001, 'a'));
     EXPECT_THAT(refusal(deck_id), testing::HasSubstr("слишком длинный текст"));

@@ -41,6 +41,12 @@ const LibraryError card_unfit = LibraryError::invalid(
 const LibraryError image_unfit = LibraryError::invalid(
     "Колоду нельзя сохранить в файл: в одной из карточек есть изображение больше 5 МБ или 16 мегапикселей.");
 
+const LibraryError image_not_loaded =
+    LibraryError::invalid("Изображение ещё не загружено. Подключитесь к интернету и загрузите колоду.");
+const LibraryError image_damaged = LibraryError::invalid(
+    "Колоду нельзя сохранить в файл: файл одного из изображений повреждён. Замените изображение, которое не видно на"
+    " карточке.");
+
 // The first text that isn't empty, else null.
 Json first_string(std::initializer_list<const Json*> values) {
     for (const Json* value : values) {
@@ -91,6 +97,7 @@ public:
         TRY_LET(record_, archive::metadata(connection_, user_id, workspace_id, deck_id_));
 
         if (!valid_text(deck["title"], 2, 160)) return std::unexpected(title_unfit);
+        server_has_images_ = user_id != installation_user;
         line_id_ = deck["lineId"].text();
         cover_ = deck["coverCardId"].text();
         archive_.deck = describe_deck(deck, catalog, server_deck);
@@ -231,10 +238,7 @@ private:
             file = &card["assetFallbacks"][handle];
             bytes = assets::verified_bytes(assets_, (*file)["bytesHash"].text());
         }
-        if (!bytes) {
-            return std::unexpected(LibraryError::invalid(
-                "Изображение ещё не загружено. Подключитесь к интернету и загрузите колоду."));
-        }
+        if (!bytes) return std::unexpected(server_has_images_ ? image_not_loaded : image_damaged);
         if (bytes->size() > deck_archive::container::max_asset_bytes || !deck_archive::image_details(*bytes)) {
             return std::unexpected(image_unfit);
         }
@@ -359,6 +363,7 @@ private:
 
     Archive archive_;
     Json record_;  // what an imported deck kept of its archive
+    bool server_has_images_ = false;
     std::string line_id_;
     std::string cover_;
     std::vector<std::string> card_ids_;  // in the archive's order
