@@ -12,8 +12,10 @@ async function session() {
   const onAnsweredElsewhere = vi.fn()
   const queue = vi.fn(async () => ({ items: [question('a'), question('b')], sessionId: 's', completed: 0, pending: 0 }))
   let ids = 0
+  const finish = vi.fn(async () => {})
   const review = {
     queue,
+    finish,
     rate: (_query: unknown, rating: PendingRating) => {
       sent.push(rating)
       return rate()
@@ -22,7 +24,7 @@ async function session() {
   const opened = useReviewSession({ review, newId: () => `id${++ids}`, onAnsweredElsewhere })
   await opened.load({})
   opened.revealed.value = true
-  return { ...opened, sent, queue, answers: rate, onAnsweredElsewhere }
+  return { ...opened, sent, queue, finished: finish, answers: rate, onAnsweredElsewhere }
 }
 
 test('a failed rating is sent again under its own id only while it is the same answer', async () => {
@@ -51,4 +53,18 @@ test('two presses give one rating, and none is given for a question answered els
   await rate('good')
   expect(sent).toHaveLength(1) // The answer is hidden again.
   expect(completed.value).toBe(0)
+})
+
+test('the last answer ends the session, so that a window closed then leaves none behind', async () => {
+  const { rate, revealed, answers, finished, finish, refresh, queue } = await session()
+  answers.mockResolvedValue(stored)
+  await rate('good')
+  expect(finished).not.toHaveBeenCalled()
+  revealed.value = true
+  await rate('good')
+  expect(finished).toHaveBeenCalledOnce()
+  // Asking for questions again would open another one.
+  await refresh()
+  await finish()
+  expect([queue, finished].map((call) => call.mock.calls.length)).toEqual([1, 1])
 })

@@ -27,6 +27,7 @@ export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewS
   let query: ReviewQuery = {}
   let sessionId = ''
   let kept: PendingRating | null = null
+  let ended = false
   let generation = 0
 
   function forgetQuestion() {
@@ -48,7 +49,9 @@ export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewS
       completed.value = queue.completed
       pending.value = queue.pending
       lastDueAt.value = queue.lastDueAt
+      ended = false
       forgetQuestion()
+      await endWhenDone()
     } catch (error) {
       if (mine !== generation) return
       items.value = []
@@ -60,7 +63,7 @@ export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewS
 
   /** The library changed: the question stays on the screen while it is still the same one. */
   async function refresh() {
-    if (loading.value || rating.value || loadError.value) return
+    if (ended || loading.value || rating.value || loadError.value) return
     const mine = generation
     const shown = current.value
     try {
@@ -93,6 +96,7 @@ export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewS
       completed.value += 1
       items.value = items.value.filter((each) => each.id !== item.id)
       forgetQuestion()
+      await endWhenDone()
     } catch (error) {
       if (mine !== generation) return
       if (error instanceof HttpError && error.status >= 400 && error.status < 500) kept = null
@@ -107,7 +111,19 @@ export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewS
     }
   }
 
-  const finish = () => review.finish(query, sessionId)
+  async function finish() {
+    if (!ended) await review.finish(query, sessionId)
+    ended = true
+  }
+
+  /**
+   * Whoever has answered everything may just close the window. A session left open would hide its questions on the day
+   * they are due again. Leaving tries once more, and tells when it fails.
+   */
+  async function endWhenDone() {
+    if (!items.value.length && completed.value) await finish().catch(() => undefined)
+  }
+
   const stop = () => (generation += 1)
 
   return {
