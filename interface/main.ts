@@ -11,6 +11,7 @@ import { nativeImageDropKey } from '@/shared/provided'
 import { useUiStore } from '@/shared/ui'
 import ApplicationRoot from './desktop/ApplicationRoot.vue'
 import { desktopWindow, incidents, subscribeImageDrop } from './desktop/bridge'
+import { installPlaces } from './desktop/places'
 import { createDesktopRouter } from './desktop/router'
 import { installTouchPointers } from './desktop/touchPointers'
 
@@ -35,6 +36,8 @@ async function start() {
   installIncidentErrorHandler(application, incidentTransport)
   instrumentRouter(router)
   const started = startIncidentEvent({ operation: 'app_start', phase: 'prepare' })
+  // Before the editor's guard, which has to know where the way leads in the end.
+  if (!isCardWindow) installPlaces(router)
   installEditorCloseGuard(router)
   installFieldKeys()
   installTouchPointers()

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { App, Key } from './driver'
+import { mutate } from './material'
 
 let app: App
 beforeAll(async () => {
@@ -60,4 +61,32 @@ test('an archive handed over by a later start opens its import, and a bad one is
   await app.click('text=Закрыть')
   await app.until(() => !document.querySelector('[role=dialog]'))
   rmSync(folder, { recursive: true })
+})
+
+test('coming back finds the list as it was left: filtered, and as far down', async () => {
+  for (let number = 10; number < 50; number += 1) {
+    const id = `01JGZ6W2K3M4N5P7D0000000${number}`
+    await mutate(app, { kind: 'deck', action: 'create', deckKind: 'deck', id, lineId: id, title: `Колода ${number}` })
+  }
+  await app.restart()
+  await app.click('text=Колоды')
+  await app.find('text=Сбросить фильтры')
+  await app.until(() => {
+    document.querySelector('.app-shell__content')!.scrollTo(0, 1e6)
+    return document.querySelectorAll('article').length > 40
+  })
+  const place = () => app.eval(() => document.querySelector('.app-shell__content')!.scrollTop)
+  const left = await place()
+
+  for (const back of [() => app.click('text=Библиотека'), () => app.keys(Key.Alt + Key.Left)]) {
+    await app.eval(() => [...document.querySelectorAll<HTMLElement>('article h3 button')].at(-2)!.click())
+    await app.find('text=Добавить карточку')
+    expect(await place()).toBe(0)
+    await back()
+    await app.find('text=Сбросить фильтры')
+    await expect.poll(place).toBeGreaterThan(left - 200)
+  }
+  // A new choice starts at the top.
+  await app.click('text=Все')
+  await expect.poll(place).toBe(0)
 })

@@ -1,0 +1,82 @@
+import type { RouteLocationNormalized, Router } from 'vue-router'
+import { dialogStack } from '@/shared/dialogStack'
+
+interface Place {
+  address: string
+  /** How far its list was scrolled. */
+  top: number
+}
+
+const LONGEST = 50
+/** Lists grow page by page while they are scrolled; a library that has shrunk never gets as far. */
+const PATIENCE = 3000
+
+/** A card opened over its deck, and what a deck does once on arrival, are no places of their own. */
+export function addressOf({ name, params, path, query }: RouteLocationNormalized) {
+  const { editCardId: _card, createCard: _create, edit: _edit, action: _action, ...filters } = query
+  const list = name === 'card.view' || name === 'deck.card' ? `/library/decks/${String(params.deckId)}` : path
+  const search = new URLSearchParams(Object.entries(filters).map(([key, value]) => [key, String(value)]))
+  search.sort()
+  return search.size ? `${list}?${search}` : list
+}
+
+/** The places that led to the one on the screen. Coming back to one of them forgets those after it. */
+export function createTrail() {
+  let places: Place[] = []
+  return {
+    /** Answers where the list of the new place was left, 0 for one that is entered anew. */
+    go(from: Place, to: string) {
+      const known = places.findIndex(({ address }) => address === to)
+      const top = places[known]?.top ?? 0
+      places = known < 0 ? [...places, from].slice(-LONGEST) : places.slice(0, known)
+      return top
+    },
+    /** The list that everything since was opened from. */
+    list: () => places.findLast(({ address }) => /^\/library(\/cards)?(\?|$)/.test(address))?.address,
+  }
+}
+
+const list = () => document.querySelector('.app-shell__content')
+
+function scrollTo(top: number, signal: AbortSignal) {
+  const end = performance.now() + PATIENCE
+  const step = () => {
+    if (signal.aborted) return
+    const element = list()
+    if (element) element.scrollTop = top
+    if ((element?.scrollTop ?? -1) < top - 1 && performance.now() < end) requestAnimationFrame(step)
+  }
+  requestAnimationFrame(step)
+}
+
+/**
+ * Whoever opens a deck from the middle of a filtered library finds it like that again afterwards. The window has no
+ * browser around it, so its keys for back and forward are here too.
+ */
+export function installPlaces(router: Router) {
+  const trail = createTrail()
+  let scrolling = new AbortController()
+  const stop = () => scrolling.abort()
+  for (const type of ['wheel', 'pointerdown', 'keydown']) window.addEventListener(type, stop, { capture: true })
+
+  router.beforeEach((to, from) => {
+    const left = to.fullPath === '/library' && from.path !== to.path && trail.list()
+    return left && left.startsWith('/library?') ? left : true
+  })
+  router.afterEach((to, from, failure) => {
+    const [address, before] = [addressOf(to), addressOf(from)]
+    if (failure || address === before) return
+    const top = trail.go({ address: before, top: list()?.scrollTop ?? 0 }, address)
+    scrolling.abort()
+    scrolling = new AbortController()
+    scrollTo(top, scrolling.signal)
+  })
+
+  window.addEventListener('keydown', (event) => {
+    const back = event.key === 'BrowserBack' || (event.altKey && event.key === 'ArrowLeft')
+    const forward = event.key === 'BrowserForward' || (event.altKey && event.key === 'ArrowRight')
+    if ((!back && !forward) || event.defaultPrevented || dialogStack.top()) return
+    event.preventDefault()
+    router.go(back ? -1 : 1)
+  })
+}
