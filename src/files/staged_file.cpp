@@ -37,7 +37,8 @@ bool Descriptor::write_all(std::string_view bytes) const {
 
 library::Result<void> sync_directory(const std::filesystem::path& directory) {
     const Descriptor opened = Descriptor::open(directory, O_RDONLY | O_DIRECTORY);
-    if (!opened || ::fsync(opened.number()) != 0) return failed();
+    // Some network file systems can't flush a directory, and have no need to: the file is in its place all the same.
+    if (!opened || (::fsync(opened.number()) != 0 && errno != EINVAL)) return failed();
     return {};
 }
 

@@ -35,4 +35,8 @@ TEST(StagedFile, ReplacesItsTargetWholeOrLeavesNoTrace) {
     EXPECT_EQ(files::StagedFile::create(directory / "missing").error(), library::LibraryError::Storage);
 }
 
+TEST(StagedFile, ManagesWithoutFlushingADirectory) {
+    EXPECT_TRUE(files::sync_directory("/proc"));  // answers EINVAL, like some network shares
+}
+
 }  // namespace
