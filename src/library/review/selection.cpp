@@ -181,7 +181,8 @@ Result<void> remember_opened_cards(sql::Connection& connection, std::int64_t sco
     TRY(connection.run("CREATE TEMP TABLE IF NOT EXISTS studied_runs(scope INTEGER,run TEXT,revision INTEGER,"
                        "PRIMARY KEY(scope,run)) WITHOUT ROWID"));
     TRY(connection.run("CREATE TEMP TABLE IF NOT EXISTS opened_cards(scope INTEGER,run TEXT,card TEXT,"
-                       "PRIMARY KEY(scope,run,card)) WITHOUT ROWID"));
+                       "PRIMARY KEY(scope,card,run)) WITHOUT ROWID"));
+    TRY(connection.run("CREATE INDEX IF NOT EXISTS temp.opened_in_run ON opened_cards(scope,run)"));
     TRY_LET(const auto changed,
             rows(connection,
                  "SELECT json_array(w.id,w.revision) FROM local_learning_study_work w LEFT JOIN studied_runs s "
@@ -285,8 +286,8 @@ Result<Items> select_installation(sql::Connection& connection, std::int64_t scop
     "SELECT c.id,c.title,c.deck_id,d.title,c.bundle FROM local_cards c "                                               \
     "JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id "                                                        \
     "WHERE c.scope=?1 AND d.installer_digest IS NULL AND (?2 IS NULL OR c.id=?2) "                                     \
-    "AND c.id IN (SELECT o.card FROM opened_cards o "                                                                  \
-    "JOIN local_learning_study_work w ON w.scope=o.scope AND w.id=o.run WHERE o.scope=?1) "
+    "AND EXISTS(SELECT 1 FROM opened_cards o JOIN local_learning_study_work w ON w.scope=o.scope AND w.id=o.run "          \
+    "WHERE o.scope=c.scope AND o.card=c.id) "
     std::vector<sql::Value> values{scope, query.card_id ? sql::Value(*query.card_id) : sql::Null{}};
     if (deck) values.emplace_back(*deck);
     TRY_LET(auto row,
