@@ -286,7 +286,7 @@ Result<Items> select_installation(sql::Connection& connection, std::int64_t scop
     "SELECT c.id,c.title,c.deck_id,d.title,c.bundle FROM local_cards c "                                               \
     "JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id "                                                        \
     "WHERE c.scope=?1 AND d.installer_digest IS NULL AND (?2 IS NULL OR c.id=?2) "                                     \
-    "AND EXISTS(SELECT 1 FROM opened_cards o JOIN local_learning_study_work w ON w.scope=o.scope AND w.id=o.run "          \
+    "AND EXISTS(SELECT 1 FROM opened_cards o JOIN local_learning_study_work w ON w.scope=o.scope AND w.id=o.run "      \
     "WHERE o.scope=c.scope AND o.card=c.id) "
     std::vector<sql::Value> values{scope, query.card_id ? sql::Value(*query.card_id) : sql::Null{}};
     if (deck) values.emplace_back(*deck);
