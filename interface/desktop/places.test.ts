@@ -3,7 +3,7 @@ import { createTrail } from './places'
 
 test('a place is remembered until it is left behind, and the way home leads to the list one came from', () => {
   const trail = createTrail()
-  const go = (from: string, top: number, to: string) => trail.go({ address: from, top }, to)
+  const go = (from: string, top: number, to: string) => trail.go({ address: from, top }, to).top
   expect(go('/library', 300, '/library?folderId=a')).toBe(0)
   expect(go('/library?folderId=a', 900, '/library/decks/1')).toBe(0)
   expect(go('/library/decks/1', 50, '/library/decks/1/study')).toBe(0)

@@ -5,6 +5,8 @@ interface Place {
   address: string
   /** How far its list was scrolled. */
   top: number
+  /** The name of what was pressed in the list. */
+  pressed?: string
 }
 
 const LONGEST = 50
@@ -24,12 +26,12 @@ export function addressOf({ name, params, path, query }: RouteLocationNormalized
 export function createTrail() {
   let places: Place[] = []
   return {
-    /** Answers where the list of the new place was left, 0 for one that is entered anew. */
-    go(from: Place, to: string) {
+    /** Answers the new place as it was left, or at its top when it is entered anew. */
+    go(from: Place, to: string): Place {
       const known = places.findIndex(({ address }) => address === to)
-      const top = places[known]?.top ?? 0
+      const place = places[known] ?? { address: to, top: 0 }
       places = known < 0 ? [...places, from].slice(-LONGEST) : places.slice(0, known)
-      return top
+      return place
     },
     /** The list that everything since was opened from. */
     list: () => places.findLast(({ address }) => /^\/library(\/cards)?(\?|$)/.test(address))?.address,
@@ -38,13 +40,21 @@ export function createTrail() {
 
 const list = () => document.querySelector('.app-shell__content')
 
-function scrollTo(top: number, signal: AbortSignal) {
+function pressedIn(element: Element | null) {
+  const focused = document.activeElement
+  return (element?.contains(focused) && focused?.getAttribute('aria-label')) || undefined
+}
+
+function show({ top, pressed }: Place, signal: AbortSignal) {
   const end = performance.now() + PATIENCE
   const step = () => {
     if (signal.aborted) return
     const element = list()
     if (element) element.scrollTop = top
-    if ((element?.scrollTop ?? -1) < top - 1 && performance.now() < end) requestAnimationFrame(step)
+    const focus = pressed && element?.querySelector<HTMLElement>(`[aria-label="${CSS.escape(pressed)}"]`)
+    if (focus && document.activeElement === document.body) focus.focus({ preventScroll: true })
+    const done = element && element.scrollTop >= top - 1 && (focus || !pressed)
+    if (!done && performance.now() < end) requestAnimationFrame(step)
   }
   requestAnimationFrame(step)
 }
@@ -66,10 +76,10 @@ export function installPlaces(router: Router) {
   router.afterEach((to, from, failure) => {
     const [address, before] = [addressOf(to), addressOf(from)]
     if (failure || address === before) return
-    const top = trail.go({ address: before, top: list()?.scrollTop ?? 0 }, address)
+    const place = trail.go({ address: before, top: list()?.scrollTop ?? 0, pressed: pressedIn(list()) }, address)
     scrolling.abort()
     scrolling = new AbortController()
-    scrollTo(top, scrolling.signal)
+    show(place, scrolling.signal)
   })
 
   window.addEventListener('keydown', (event) => {

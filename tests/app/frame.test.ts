@@ -79,12 +79,14 @@ test('coming back finds the list as it was left: filtered, and as far down', asy
   const left = await place()
 
   for (const back of [() => app.click('text=Библиотека'), () => app.keys(Key.Alt + Key.Left)]) {
-    await app.eval(() => [...document.querySelectorAll<HTMLElement>('article h3 button')].at(-2)!.click())
+    await app.eval(() => [...document.querySelectorAll<HTMLElement>('article h3 button')].at(-2)!.focus())
+    await app.keys(Key.Enter)
     await app.find('text=Добавить карточку')
     expect(await place()).toBe(0)
     await back()
     await app.find('text=Сбросить фильтры')
     await expect.poll(place).toBeGreaterThan(left - 200)
+    await app.find('[aria-label^="Открыть колоду"]:focus')
   }
   // A new choice starts at the top.
   await app.click('text=Все')
