@@ -51,9 +51,12 @@ function show({ top, pressed }: Place, signal: AbortSignal) {
     if (signal.aborted) return
     const element = list()
     if (element) element.scrollTop = top
-    const focus = pressed && element?.querySelector<HTMLElement>(`[aria-label="${CSS.escape(pressed)}"]`)
-    if (focus && document.activeElement === document.body) focus.focus({ preventScroll: true })
-    const done = element && element.scrollTop >= top - 1 && (focus || !pressed)
+    const there = element && element.scrollTop >= top - 1
+    const focus = there && pressed && element.querySelector<HTMLElement>(`[aria-label="${CSS.escape(pressed)}"]`)
+    // The web view leaves a tile blank for good when it gets the focus before it was first drawn.
+    const drawn = focus && focus.checkVisibility({ contentVisibilityAuto: true })
+    if (drawn && document.activeElement === document.body) focus.focus({ preventScroll: true })
+    const done = there && (drawn || !pressed)
     if (!done && performance.now() < end) requestAnimationFrame(step)
   }
   requestAnimationFrame(step)
@@ -79,7 +82,9 @@ export function installPlaces(router: Router) {
     const place = trail.go({ address: before, top: list()?.scrollTop ?? 0, pressed: pressedIn(list()) }, address)
     scrolling.abort()
     scrolling = new AbortController()
-    show(place, scrolling.signal)
+    // A screen entered anew starts where it wants to; another choice of filters shows its list from the top.
+    const filtered = to.path === from.path && to.path.startsWith('/library')
+    if (filtered || place.top || place.pressed) show(place, scrolling.signal)
   })
 
   window.addEventListener('keydown', (event) => {

@@ -33,6 +33,8 @@ test('the help opens at the section about the screen', async () => {
   await app.find('text=Помощь по Сорвела')
   const current = () => document.querySelector('nav [aria-current=true]')?.textContent?.trim()
   expect(await app.until(current)).toContain('Все карточки')
+  const block = () => app.eval(() => document.getElementById('help-library.cards')!.getBoundingClientRect().top)
+  await expect.poll(block).toBeLessThan(200)
   await app.click('text=Библиотека')
   await app.find('text=Создать колоду / подборку')
 })
