@@ -145,6 +145,11 @@ Result<void> checkpoint_before_migration(const fs::path& data) {
     const bool exists = fs::exists(database, error);
     if (error) return std::unexpected(Error::system(error.value()));
     if (!exists) return {};
+    // What is left of a damaged database. Taken for a new one, it would take the place of the last good copy, show the
+    // learner an empty library and have all images removed.
+    if (fs::file_size(database, error) == 0 && !fs::is_empty(data / "assets-v1", error) && !error) {
+        return std::unexpected("Empty database beside images");
+    }
 
     TRY_LET(auto source, read_database(database));
     TRY_LET(const std::uint64_t schema, schema_version(source));

@@ -16,14 +16,6 @@ LocalResult<std::int64_t> user_version(sql::Connection& connection) {
     return version.value_or(0);
 }
 
-// An empty file beside images is what is left of a damaged database. Taken for a new one, it would show the learner an
-// empty library and have the images removed.
-bool emptied(const std::filesystem::path& directory) {
-    std::error_code error;
-    return std::filesystem::file_size(directory / "session.sqlite3", error) == 0 && !error &&
-           !std::filesystem::is_empty(directory / "assets-v1", error) && !error;
-}
-
 LocalResult<void> migrate(sql::Connection& connection, std::int64_t version) {
     const auto steps = migrations();
     if (version == std::ssize(steps)) return {};
@@ -68,7 +60,6 @@ std::string fingerprint(std::string_view bytes) {
 }
 
 LocalResult<Store> Store::open(const std::filesystem::path& directory) {
-    if (emptied(directory)) return std::unexpected(LocalError::Store);
     TRY_LET(auto connection, sql::Connection::open_own(directory / "session.sqlite3"));
     sqlite3_busy_timeout(connection.handle(), 5000);
     TRY_LET(const std::int64_t version, user_version(connection));

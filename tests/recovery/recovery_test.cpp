@@ -144,6 +144,18 @@ TEST_F(RecoveryTest, CopiesOnlyProfilesOfAnOlderSchema) {
     EXPECT_FALSE(recovery::awaiting_start(data));
 }
 
+TEST_F(RecoveryTest, DoesNotTakeAnEmptiedDatabaseForANewOne) {
+    std::ofstream(data / "session.sqlite3").flush();
+    ASSERT_TRUE(recovery::checkpoint_before_migration(data));  // a first start that was interrupted
+    write_profile(22, "older");
+    add_image("picture");
+    ASSERT_TRUE(recovery::checkpoint_before_migration(data));
+    fs::resize_file(data / "session.sqlite3", 0);
+    EXPECT_FALSE(recovery::checkpoint_before_migration(data));
+    ASSERT_TRUE(recovery::restore(data));
+    EXPECT_EQ(note(), "older");
+}
+
 // A copy that was put back is no write-ahead database yet: a kill while it becomes one leaves a journal to take back.
 TEST_F(RecoveryTest, TakesBackWhatAKilledStartLeftHalfWritten) {
     write_profile(22, "whole");

@@ -114,14 +114,6 @@ TEST(Store, RefusesWhatItCannotReadAndLeavesItAlone) {
     EXPECT_EQ(Store::open(damaged).error(), LocalError::Store);
 
     EXPECT_EQ(Store::open(damaged.path() / "missing").error(), LocalError::Store);
-
-    const test::TemporaryDirectory emptied;
-    std::ofstream(emptied.path() / "session.sqlite3").flush();
-    std::filesystem::create_directory(emptied.path() / "assets-v1");
-    test::must(Store::open(emptied));  // a first start that was interrupted
-    std::filesystem::resize_file(emptied.path() / "session.sqlite3", 0);
-    std::ofstream(emptied.path() / "assets-v1" / "image").flush();
-    EXPECT_EQ(Store::open(emptied).error(), LocalError::Store);
 }
 
 TEST(Store, OpensOnAFullDisk) {
