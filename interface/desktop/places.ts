@@ -13,10 +13,12 @@ const LONGEST = 50
 /** Lists grow page by page while they are scrolled; a library that has shrunk never gets as far. */
 const PATIENCE = 3000
 
-/** A card opened over its deck, and what a deck does once on arrival, are no places of their own. */
+/** Filters make another place of a list. A card over its deck doesn't, nor does a step of a study session. */
 export function addressOf({ name, params, path, query }: RouteLocationNormalized) {
+  const ofDeck = name === 'deck' || name === 'card.view' || name === 'deck.card'
+  if (!ofDeck && name !== 'library' && name !== 'library.cards') return path
   const { editCardId: _card, createCard: _create, edit: _edit, action: _action, ...filters } = query
-  const list = name === 'card.view' || name === 'deck.card' ? `/library/decks/${String(params.deckId)}` : path
+  const list = ofDeck ? `/library/decks/${String(params.deckId)}` : path
   const search = new URLSearchParams(Object.entries(filters).map(([key, value]) => [key, String(value)]))
   search.sort()
   return search.size ? `${list}?${search}` : list
@@ -83,8 +85,7 @@ export function installPlaces(router: Router) {
     scrolling.abort()
     scrolling = new AbortController()
     // A screen entered anew starts where it wants to; another choice of filters shows its list from the top.
-    const filtered = to.path === from.path && to.path.startsWith('/library')
-    if (filtered || place.top || place.pressed) show(place, scrolling.signal)
+    if (to.path === from.path || place.top || place.pressed) show(place, scrolling.signal)
   })
 
   window.addEventListener('keydown', (event) => {
