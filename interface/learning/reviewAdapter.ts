@@ -94,6 +94,8 @@ export type SendReview = <Answer>(request: Record<string, unknown>) => Promise<A
 const queueLimit = 50
 const extraQueueLimit = 500
 const commitRounds = 3
+/** Seconds. A session stays open when the window closes in the middle, and no interval of days fits into one. */
+const longestSession = 86_400
 
 const answeredInSession = (action: ReviewAction, confirmed: Set<string>) =>
   action.sync === null || confirmed.has(action.id) || Boolean(action.sync.review)
@@ -114,7 +116,10 @@ export function buildReviewQueue(answer: QueueAnswer, query: ReviewQuery): Revie
     const answered =
       answer.sessionId &&
       item.actions.findLast(
-        (action) => action.sessionId === answer.sessionId && answeredInSession(action, replay.confirmed),
+        (action) =>
+          action.sessionId === answer.sessionId &&
+          answer.utc - action.actionUtc < longestSession &&
+          answeredInSession(action, replay.confirmed),
       )
     if (answered) {
       completed += 1
