@@ -139,8 +139,11 @@ describe('test actions', () => {
   })
 
   it('selects the sections with less than two thirds right', async () => {
-    const questions = [question('q1'), question('q2'), question('q3'), question('q4', 's2'), question('q5', 's2')]
-    const state = await createTest(definition(questions, 'diagnostic'), at, '7', ids())
+    const first = [question('q1'), question('q2'), question('q3')]
+    const questions = [...first, question('q4', 's2'), question('q5', 's2'), question('q6', null)]
+    const asked = definition(questions, 'diagnostic')
+    asked.sections.push({ id: 'without-section', title: 'Без секции', cardIds: [] })
+    const state = await createTest(asked, at, '7', ids())
     const next: TestAction = { type: 'next' }
     const done = run(
       state,
@@ -153,11 +156,14 @@ describe('test actions', () => {
       answer(state, 4, ['a', 'c']),
       next,
       answer(state, 5, []),
+      next,
+      answer(state, 6, []),
       { type: 'complete' },
     )
     expect(testView(done).result!.sections).toMatchObject([
       { id: 's1', correct: 2, total: 3, selectedForRoute: false },
       { id: 's2', correct: 1, total: 2, selectedForRoute: true },
+      { title: 'Без секции', correct: 0, total: 1, selectedForRoute: true },
     ])
   })
 })

@@ -59,6 +59,8 @@ export type TestAction =
   | { type: 'next' | 'skip' | 'complete' | 'abandon' }
 
 export const withoutSection = 'Без секции'
+/** The section that a definition lists for such questions, which themselves name none. */
+const looseSection = 'without-section'
 
 async function sha256(text: string): Promise<string> {
   const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))
@@ -227,7 +229,8 @@ const answeredRight = (view: AttemptView) => view.confirmedAt !== null && view.i
 
 function sectionResults(state: TestState): SectionResult[] {
   return state.sections.map(({ id, title }) => {
-    const views = state.attempts.filter((attempt) => attempt.sectionId === id).map(attemptView)
+    const own = state.attempts.filter((attempt) => (attempt.sectionId ?? looseSection) === (id ?? looseSection))
+    const views = own.map(attemptView)
     const correct = views.filter(answeredRight).length
     const total = views.length
     return { id, title, correct, total, tested: total > 0, selectedForRoute: correct * 3 < total * 2 }
