@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buildReviewQueue } from './reviewAdapter'
+import { buildReviewQueue, createReviewAdapter } from './reviewAdapter'
 import { secondsIso, type ReviewRating } from './reviewScheduler'
 
 const start = 1_767_225_600
@@ -33,4 +33,13 @@ test('a session left in the middle hides its answers for the sitting, not on the
   expect(at(start + 25 * hour)).toEqual(['new,soon', 0])
   expect(at(start + 49 * hour)).toEqual(['later,new,soon', 0])
   expect(buildReviewQueue({ items, utc: start, sessionId: 's' } as never, {}).lastDueAt).toBe(secondsIso(start + 600))
+})
+
+test('extra practice left open is resumed in the same sitting, and gives way to what is due later', async () => {
+  const summaryAt = (utc: number) => {
+    const answer = { items: [question('rated', 'good'), question('new')], utc, sessionId: null, resumeMode: 'extra' }
+    return createReviewAdapter((async () => answer) as never, () => {}).summary('deck')
+  }
+  expect(await summaryAt(start + hour)).toEqual({ available: 2, due: 1, resumeMode: 'extra' })
+  expect(await summaryAt(start + 49 * hour)).toEqual({ available: 2, due: 2, resumeMode: null })
 })

@@ -96,6 +96,7 @@ const extraQueueLimit = 500
 const commitRounds = 3
 /** Seconds. A session stays open when the window closes in the middle, and no interval of days fits into one. */
 const longestSession = 86_400
+const inOneSitting = ({ actionUtc }: ReviewAction, now: number) => now - actionUtc < longestSession
 
 const answeredInSession = (action: ReviewAction, confirmed: Set<string>) =>
   action.sync === null || confirmed.has(action.id) || Boolean(action.sync.review)
@@ -118,7 +119,7 @@ export function buildReviewQueue(answer: QueueAnswer, query: ReviewQuery): Revie
       item.actions.findLast(
         (action) =>
           action.sessionId === answer.sessionId &&
-          answer.utc - action.actionUtc < longestSession &&
+          inOneSitting(action, answer.utc) &&
           answeredInSession(action, replay.confirmed),
       )
     if (answered) {
@@ -147,7 +148,10 @@ export function createReviewAdapter(send: SendReview, learningChanged: () => voi
   async function summary(deckId: string): Promise<ReviewSummary> {
     const answer = await send<QueueAnswer>({ type: 'queue', query: { deckId }, remember: false })
     const due = answer.items.filter((item) => isReviewDue(replayReviewState(item).state, answer.utc)).length
-    return { available: answer.items.length, due, resumeMode: answer.items.length ? answer.resumeMode : null }
+    // Extra practice left open days ago must not take the place of what is due today.
+    const recent = answer.items.some(({ actions }) => actions.some((action) => inOneSitting(action, answer.utc)))
+    const available = answer.items.length
+    return { available, due, resumeMode: available && (recent || !due) ? answer.resumeMode : null }
   }
 
   const queue = async (query: ReviewQuery) =>
