@@ -328,6 +328,19 @@ export class App {
     await this.call('POST', '/actions', { actions: [pointer] })
   }
 
+  /** Opens a block of a card to write in it. On a busy machine two presses may come too far apart: then once more. */
+  async openBlock(block: string, place: { dx?: number; dy?: number } = {}) {
+    const isOpen = () => {
+      const field = document.activeElement as HTMLElement | null
+      return field?.isContentEditable || ['TEXTAREA', 'MATH-FIELD'].includes(field?.tagName ?? '')
+    }
+    for (let attempt = 0; ; ++attempt) {
+      await this.mouse(block, { clicks: 2, ...place })
+      for (const end = Date.now() + 800; Date.now() < end; await sleep(30)) if (await this.eval(isOpen)) return
+      if (attempt === 10) throw new Error(`${block} doesn't open`)
+    }
+  }
+
   /** Moves fingers over the screen: for each moment the places of all of them. They leave at the end. */
   async touch(...moments: [x: number, y: number][][]) {
     const lines = [...moments, []].map((fingers) => fingers.flat().map(Math.round).join(' '))

@@ -219,7 +219,7 @@ test('questions keep their identity when undo crosses the save that gave it', as
 test('text typed while a save runs stays and keeps the card unsaved', async () => {
   await tool('Добавить текст')
   const text = '.workspace-node.node-text:last-of-type'
-  await app.mouse(text, { clicks: 2 })
+  await app.openBlock(text)
   await app.find(`${text} [contenteditable]`)
   await settled()
   await app.keys('раз' + Key.Control + 's')
@@ -291,7 +291,7 @@ test('a drawing keeps its strokes as they were changed, and a link leads to anot
   }, cardId)
   await tool('Добавить текст')
   const text = '.workspace-node.node-text:last-of-type'
-  await app.mouse(text, { clicks: 2 })
+  await app.openBlock(text)
   await app.find(`${text} [contenteditable]`)
   await settled()
   await app.keys('приём')
@@ -314,7 +314,7 @@ test('in a narrow window a block is written in over the whole window', async () 
   await settled()
   const text = '.workspace-node.node-text:last-of-type'
   const write = async (words: string, end: string) => {
-    await app.mouse(text, { clicks: 2 })
+    await app.openBlock(text)
     await app.find('.focused-editor [contenteditable]')
     await app.keys(words)
     await tool(end)

@@ -35,12 +35,7 @@ afterAll(() => app.close())
 
 beforeEach(async () => {
   await tool('Добавить текст')
-  // On a busy machine two presses may come too far apart to open the block.
-  const open = async () => {
-    await app.mouse(block, { clicks: 2 })
-    return app.eval((text) => document.activeElement?.matches(text), text)
-  }
-  await expect.poll(open, { interval: 500, timeout: 10_000 }).toBe(true)
+  await app.openBlock(block)
   await settled()
   await app.keys(Key.Control + 'a')
   await app.keys('раз' + Key.Enter + 'два' + Key.Enter + 'три')
@@ -113,7 +108,7 @@ test('what is typed after taking a highlight off is plain', async () => {
 
 test('undo in a table goes back through typing and changes of the table in their order', async () => {
   await tool('Добавить таблицу')
-  await app.mouse(block, { clicks: 2, dx: -60, dy: 30 })
+  await app.openBlock(block, { dx: -60, dy: 30 })
   await app.find('.card-table-cell--selected :focus')
   const state = async () => {
     await settled()
@@ -157,7 +152,7 @@ test('a formula keeps the undo of its own field', async () => {
 
 test('undo in code takes back what was typed since the last rest', async () => {
   await tool('Добавить код')
-  await app.mouse(block, { clicks: 2 })
+  await app.openBlock(block)
   await app.until(() => document.activeElement?.localName === 'textarea')
   const end = () => app.eval(() => (document.activeElement as HTMLTextAreaElement).value.slice(-3))
   await app.keys('раз')
