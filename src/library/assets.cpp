@@ -57,6 +57,17 @@ Result<bool> referenced(sql::Connection& connection, const std::string& hash) {
     return found == 1;
 }
 
+// A damaged table has lost rows, or an index that finds them: every image would look unused.
+bool references_readable(sql::Connection& connection) {
+    for (const char* check :
+         {"PRAGMA integrity_check('local_assets')", "PRAGMA integrity_check('local_download_assets')",
+          "PRAGMA integrity_check('local_thumbnails')"}) {
+        const auto answer = connection.first_text(check);
+        if (!answer || *answer != "ok") return false;
+    }
+    return true;
+}
+
 }  // namespace
 
 Result<File> prepare(const std::filesystem::path& directory, std::string_view mime_type, std::string_view base64_text) {
@@ -118,6 +129,7 @@ Result<void> remove_unreferenced(sql::Connection& connection, const std::filesys
 
 Result<void> recover(sql::Connection& connection, const std::filesystem::path& directory) {
     std::error_code error;
+    std::optional<bool> readable;
     std::filesystem::directory_iterator entry(directory, error);
     for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
         const std::string name = entry->path().filename().string();
@@ -126,6 +138,8 @@ Result<void> recover(sql::Connection& connection, const std::filesystem::path& d
         if (!std::filesystem::is_regular_file(entry->symlink_status(unknown))) continue;
         TRY_LET(const bool kept, referenced(connection, name));
         if (kept) continue;
+        if (!readable) readable = references_readable(connection);
+        if (!*readable) return {};
         std::error_code failure;
         std::filesystem::remove(entry->path(), failure);
         if (failure) return std::unexpected(LibraryError::file(failure));

@@ -109,3 +109,20 @@ TEST(Assets, RemovesOnlyWhatNobodyNeeds) {
     EXPECT_FALSE(kept(orphan) || kept("half.stage"));
     EXPECT_TRUE(std::filesystem::exists(profile.directory.path() / "session.sqlite3"));
 }
+
+TEST(Assets, KeepsImagesWhenADamagedDatabaseCannotTellWhichAreUsed) {
+    test::Profile profile;
+    const auto directory = profile.directory.path() / "local-library-images";
+    std::filesystem::create_directories(directory);
+    const std::string hash = session::store::fingerprint("card");
+    write(directory / hash, "card");
+    profile.run("INSERT INTO local_assets VALUES (?,'A',?,'image/png',4)", profile.scope, hash);
+    // The index by which images are found now is that of an empty table.
+    profile.run("PRAGMA writable_schema=ON");
+    profile.run("UPDATE sqlite_schema SET rootpage=(SELECT rootpage FROM sqlite_schema WHERE name="
+                "'sqlite_autoindex_local_card_assets_1') WHERE name='local_asset_hash'");
+    profile.run("PRAGMA writable_schema=RESET");
+
+    test::must(assets::recover(profile.connection(), directory));
+    EXPECT_TRUE(std::filesystem::exists(directory / hash));
+}
