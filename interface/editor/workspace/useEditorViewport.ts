@@ -1,5 +1,5 @@
 import { computed, inject, onScopeDispose, provide, shallowRef, type InjectionKey } from 'vue'
-import { followViewport, isFullScreen, type Viewport, type ViewportChange } from '../model/viewport'
+import { followViewport, isFullScreen, isPhoneWindow, type Viewport, type ViewportChange } from '../model/viewport'
 
 export type EditorViewport = ReturnType<typeof provideEditorViewport>
 
@@ -39,6 +39,8 @@ export function provideEditorViewport() {
   const change = shallowRef<ViewportChange>()
   const chosen = shallowRef<boolean | null>(null)
   const fullScreen = computed(() => isFullScreen(viewport.value, chosen.value))
+  const windowSize = computed(() => ({ width: viewport.value.layoutWidth, height: viewport.value.layoutHeight }))
+  const phone = computed(() => isPhoneWindow(viewport.value))
 
   function update() {
     const widthBefore = viewport.value.layoutWidth
@@ -89,6 +91,10 @@ export function provideEditorViewport() {
   const shared = {
     viewport,
     change,
+    windowSize,
+    phone,
+    /** A phone on its side: little height, so the tools stand beside the page. */
+    flat: computed(() => phone.value && windowSize.value.height <= 500 && windowSize.value.width > 500),
     fullScreen,
     /** The window is too small for anything else. */
     forced: computed(() => isFullScreen(viewport.value, false)),
