@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { App } from './driver'
-import { cardTitles, deckId, makeDeck } from './material'
+import { cardId, cardTitles, deckId, library, makeDeck, mutate } from './material'
 
 let app: App
 beforeAll(async () => {
@@ -55,4 +55,23 @@ test('cards of the built-in deck, next in the list, are only read', async () => 
   await app.find('text=Просмотр карточки')
   await tool('Предыдущая карточка')
   await expect.poll(title).toBe(last)
+})
+
+test('the way back from a linked card ends with the next step through the list', async () => {
+  type Card = { localRevision: number; bundle: { document: { nodes: { content: { html: string } }[] } } }
+  const { localRevision, bundle } = await library<Card>(app, { type: 'card', id: cardId(0) })
+  bundle.document.nodes[0]!.content.html += `<p><a data-card-id="${cardId(1)}">${cardTitles[1]}</a></p>`
+  const change = { kind: 'card', action: 'update', id: cardId(0), expectedLocalRevision: localRevision, bundle }
+  await mutate(app, { ...change, uploads: {} })
+  await app.restart()
+  const back = 'Вернуться к предыдущей карточке'
+  await app.click('text=Столицы Европы')
+  await app.click(`text=${cardTitles[0]}`)
+  await app.click('.link-tile')
+  await app.click('.link-tile--active')
+  await expect.poll(title).toBe(cardTitles[1])
+  await app.find(`text=${back}`)
+  await tool('Предыдущая карточка')
+  await expect.poll(title).toBe(cardTitles[0])
+  expect(await app.eval((label) => document.querySelector(`[aria-label="${label}"]`), back)).toBeNull()
 })

@@ -10,3 +10,8 @@ it('offers the deck tags that match, and a new one unless it exists', () => {
   const tags = (query: string) => suggestTags(query, ['Сети', 'Сетка', 'Код'], ['Сетка']).map((each) => each.tag)
   expect([tags('сет'), tags('СЕТИ'), tags(' ')]).toEqual([['Сети', 'сет'], ['Сети'], []])
 })
+
+it('takes what was typed, not a longer tag that begins like it', () => {
+  const typed = (query: string) => suggestTags(query, ['Генетика', 'Ген'], []).find((each) => each.isTyped)?.tag
+  expect([typed('ген'), typed('гене')]).toEqual(['Ген', 'гене'])
+})

@@ -18,6 +18,8 @@ export function mergeTags(tags: readonly string[], added: readonly string[]): st
 export interface TagSuggestion {
   tag: string
   isNew: boolean
+  /** It says just what was typed: without another choice, this is what Enter takes. */
+  isTyped: boolean
 }
 
 export function suggestTags(query: string, known: readonly string[], chosen: readonly string[]): TagSuggestion[] {
@@ -25,10 +27,14 @@ export function suggestTags(query: string, known: readonly string[], chosen: rea
   if (!wanted) return []
   const taken = new Set(chosen.map(key))
   const found = known.filter((tag) => key(tag).includes(wanted) && !taken.has(key(tag)))
-  const exists = taken.has(wanted) || known.some((tag) => key(tag) === wanted)
+  const same = found.filter((tag) => key(tag) === wanted)
+  const others = found.filter((tag) => !same.includes(tag))
+  const exists = taken.has(wanted) || same.length > 0
   return [
-    ...found.slice(0, mostSuggestions).map((tag) => ({ tag, isNew: false })),
-    ...(exists ? [] : [{ tag: tidyTag(query), isNew: true }]),
+    ...[...same, ...others]
+      .slice(0, mostSuggestions)
+      .map((tag) => ({ tag, isNew: false, isTyped: same.includes(tag) })),
+    ...(exists ? [] : [{ tag: tidyTag(query), isNew: true, isTyped: true }]),
   ]
 }
 
