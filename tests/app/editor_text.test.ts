@@ -131,6 +131,10 @@ test('undo in a table goes back through typing and changes of the table in their
     [2, 'SYN!'],
     [2, 'SYN'],
   ])
+  await pick('Таблица', 'Удалить строку')
+  await settled()
+  await app.keys('*')
+  expect(await state()).toEqual([1, 'Термин*'])
 })
 
 test('a heading can be made bold, though its letters are heavy anyway', async () => {
@@ -159,6 +163,10 @@ test('undo in code takes back what was typed since the last rest', async () => {
   await settled(900)
   await app.keys('два')
   await undo()
+  expect(await end()).toBe('раз')
+  await tool('Повторить')
+  expect(await end()).toBe('два')
+  await tool('Отменить')
   expect(await end()).toBe('раз')
 })
 

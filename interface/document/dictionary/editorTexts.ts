@@ -136,6 +136,12 @@ export const editorTexts = {
   'option.opacity.light': 'Легкая',
   'option.opacity.faint': 'Едва заметная',
 
+  'palette.blockColor': 'Цвет блока: {kind}, {value}',
+  'palette.kind.text': 'текст',
+  'palette.kind.highlight': 'подсветка',
+  'palette.kind.background': 'фон',
+  'palette.kind.tableHeaderBackground': 'фон заголовка',
+  'palette.kind.border': 'рамка',
   'palette.tone.subtle': 'Очень светлый',
   'palette.tone.soft': 'Светлый',
   'palette.tone.strong': 'Насыщенный',

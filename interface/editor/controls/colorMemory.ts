@@ -7,5 +7,7 @@ export interface ColorMemory {
   tone: ColorTone
 }
 
+export type ColorKind = 'text' | 'highlight' | 'background' | 'tableHeaderBackground' | 'border'
+
 export const newColorMemory = (): Ref<ColorMemory> => shallowRef({ family: 'mist', tone: 'soft' })
 export const colorMemoryKey: InjectionKey<Ref<ColorMemory>> = Symbol('colour memory')

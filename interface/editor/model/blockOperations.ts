@@ -1,7 +1,7 @@
 import { newIdentifier } from '@/document/identifiers'
 import { gridCell, gridRows, standardGrid, standardPage } from '@/document/page'
 import { bringToFront, byStackingOrder } from '@/document/stacking'
-import type { CardDocument, CardNode, TableNode } from '@/document/types'
+import type { CardBundle, CardDocument, CardNode, TableNode } from '@/document/types'
 import { clone } from './bundleEdit'
 import { clampIntoPage, clampOffset, copyOffset, snapStep } from './blockGeometry'
 import type { Point } from '@/document/geometry'
@@ -27,8 +27,15 @@ export function insertBlock(document: CardDocument, node: CardNode, at?: Point |
   return node.id
 }
 
-export function removeBlocks(document: CardDocument, ids: ReadonlySet<string>) {
+/** A question shown with a group that is no longer whole goes back to the whole card. */
+export function removeBlocks({ document, recallItems, quizzes }: CardBundle, ids: ReadonlySet<string>) {
+  const broken = new Set(document.nodes.filter((node) => ids.has(node.id)).map((node) => node.groupId))
   document.nodes = document.nodes.filter((node) => !ids.has(node.id))
+  for (const question of [...recallItems, ...quizzes]) {
+    const { context, programTemplateProtected } = question
+    if (context.kind === 'group' && broken.has(context.groupId) && !programTemplateProtected)
+      question.context = { kind: 'card' }
+  }
 }
 
 /** Moves blocks by whole steps (half cells when only shapes move). */

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import { newTableNode } from '@/document/factories'
 import { shapeBlock, testCard, textBlock } from '../testCards'
 import { movedBlock, resizedBlock } from './blockGeometry'
-import { insertBlock, moveBlocks, moveLayer, placeCopies, turnPage } from './blockOperations'
+import { insertBlock, moveBlocks, moveLayer, placeCopies, removeBlocks, turnPage } from './blockOperations'
 import { isBlocked, selectNodes, selectionEntries, toggleNode } from './selection'
 import { addTableColumn, cellRange, fillCells, removeTableColumn } from './tableOperations'
 
@@ -87,6 +87,16 @@ it('moves one layer at a time and numbers the layers anew', () => {
   expect(order()).toEqual(['b', 'a', 'c'])
   moveLayer(document, 'c', 'sendToBack')
   expect(order()).toEqual(['c', 'b', 'a'])
+})
+
+it('shows a question with the whole card once its group has lost a block', () => {
+  const context = { kind: 'group', groupId: 'g' } as const
+  const nodes = [textBlock('a', { groupId: 'g' }), textBlock('b', { groupId: 'g' }), textBlock('c')]
+  const card = testCard(nodes, { recallItems: [{ prompt: '?', answer: '!', context }] })
+  removeBlocks(card, ids('c'))
+  expect(card.recallItems[0]!.context).toBe(context)
+  removeBlocks(card, ids('a'))
+  expect(card.recallItems[0]!.context).toEqual({ kind: 'card' })
 })
 
 it('turns the page with every block inside it', () => {

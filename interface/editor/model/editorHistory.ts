@@ -147,6 +147,14 @@ export class EditorHistory {
     return this.transaction !== null && this.transaction.document !== this.bundle.document
   }
 
+  /** Whether the open block reads otherwise than at its last undo step. */
+  isTyped(nodeId: string | null): boolean {
+    const [before, now] = [this.transaction, this.bundle].map((bundle) =>
+      JSON.stringify(bundle?.document.nodes.find((node) => node.id === nodeId)),
+    )
+    return this.transaction !== null && before !== now
+  }
+
   /** The saved bundle; null when the card has problems, false when the save failed. */
   async saveNow(): Promise<CardBundle | null | false> {
     this.options.settleInput?.()

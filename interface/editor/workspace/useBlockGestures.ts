@@ -133,7 +133,7 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
       Math.abs(lastPress.y - event.clientY) < doublePressReach
     lastPress = { id: node.id, at: again ? 0 : now, x: event.clientX, y: event.clientY }
     if (again && !editing) {
-      if (blocked) session.select({ kind: 'node', id: node.id })
+      if (blocked) session.select(selectNodes(document.value, [node.id]))
       else {
         session.editBlock(node.id)
         options.opened(node, { x: event.clientX, y: event.clientY })
@@ -150,7 +150,10 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
     const before = selection.value
     const editing = editingNodeId.value === node.id
     const chosen = selectedNodes(document.value, before)
-    const next: Selection = chosen.some((each) => each.id === node.id) ? before : selectNodes(document.value, [node.id])
+    // Only a resize or an open block is about one member of a group.
+    const alone = before.kind === 'node' && mode === 'move' && !editing
+    const stays = !alone && chosen.some((each) => each.id === node.id)
+    const next: Selection = stays ? before : selectNodes(document.value, [node.id])
     session.select(next, { keepEditing: editing })
     if (node.type === 'drawing' || isBlocked(document.value, selectedNodes(document.value, next))) return
 

@@ -51,7 +51,7 @@ export function useBlocks(session: EditorSession) {
     const ids = idsOf(targets.value)
     if (ids.size === 0 || targetsBlocked.value) return
     session.leaveBlock()
-    commit((draft) => removeBlocks(draft.document, ids))
+    commit((draft) => removeBlocks(draft, ids))
     session.clearSelection()
   }
 
@@ -61,8 +61,8 @@ export function useBlocks(session: EditorSession) {
     session.leaveBlock()
     const group = selection.value.kind === 'group' ? [selection.value.id] : []
     let copies: CardNode[] = []
-    commit((draft) => (copies = placeCopies(draft.document, sources, new Set(group))))
-    session.selectIds(idsOf(copies))
+    if (commit((draft) => (copies = placeCopies(draft.document, sources, new Set(group)))))
+      session.selectIds(idsOf(copies))
   }
 
   function moveSelectedByGrid(x: number, y: number) {
@@ -135,12 +135,12 @@ export function useBlocks(session: EditorSession) {
     if (!hidden && alone && node.groupId) session.select({ kind: 'group', id: node.groupId })
   }
 
-  /** A locked group is freed whole, a single block alone. */
+  /** A locked group is freed whole, as is one whose lock holds a block that isn't locked itself. */
   const unlockable = computed(() => {
     if (!targetsBlocked.value) return null
     const [first] = targets.value
-    const group = selection.value.kind === 'group' && first?.groupId
-    return group
+    const group = first?.groupId
+    return group && (selection.value.kind === 'group' || (selection.value.kind === 'node' && !first.locked))
       ? { label: 'Разблокировать блоки группы', run: () => unlock(groupMembers(document.value, group)) }
       : { label: 'Разблокировать блок', run: () => unlock(targets.value) }
   })

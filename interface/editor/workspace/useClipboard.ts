@@ -1,7 +1,9 @@
 import type { TableCellAddress } from '@/document/rendererTypes'
+import { openAlone } from '../controls/popover'
 import { turnedStrokes, type DrawingController } from '../drawing/drawingController'
 import { exceedsLimits } from '../model/editorHistory'
 import { editBundle } from '../model/bundleEdit'
+import { removeBlocks } from '../model/blockOperations'
 import { internalClipboard } from '../model/internalClipboard'
 import {
   insertPastedTable,
@@ -122,6 +124,7 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
       return
     }
     const paste = classifyPaste({ internalPayload: marker, files, tsv, text: plain, html })
+    openAlone(() => {})
     session.leaveBlock()
     switch (paste.kind) {
       case 'internal-nodes':
@@ -168,7 +171,10 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     session.commit((draft) => Object.assign(draft, { document: pasted.document }))
     session.selectIds(nodes.map((node) => node.id))
     const groups = new Set(nodes.flatMap((node) => node.groupId ?? []))
-    internalClipboard.replaceSelection({ groupedSourceIds: groups, nodes, sourceCardId: copied.sourceCardId })
+    // The page's one drawing has other strokes too, which were not copied.
+    const drawings = copied.nodes.filter((node) => node.type === 'drawing')
+    const next = [...nodes.filter((node) => node.type !== 'drawing'), ...drawings]
+    internalClipboard.replaceSelection({ groupedSourceIds: groups, nodes: next, sourceCardId: copied.sourceCardId })
   }
 
   function insertText(html: string, plain: string, truncated = false) {
@@ -230,7 +236,7 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     if (event.defaultPrevented && !isNodeType(session.editingNode.value, 'drawing') && !session.targetsBlocked.value) {
       const ids = new Set(session.targets.value.map((node) => node.id))
       session.leaveBlock()
-      session.commit((draft) => (draft.document.nodes = draft.document.nodes.filter((node) => !ids.has(node.id))))
+      session.commit((draft) => removeBlocks(draft, ids))
       session.clearSelection()
     }
   }

@@ -55,7 +55,7 @@ export function useFocusedEditing(
     if (!address) return session.select(id ? { kind: 'node', id } : { kind: 'none' })
     beginStep()
     opened.value = null
-    void returnToCell(address)
+    void nextTick(() => text.resume(address.nodeId, address))
   }
 
   /** What was written stays one undo step away. */
@@ -69,12 +69,6 @@ export function useFocusedEditing(
       })
     }
     apply()
-  }
-
-  async function returnToCell({ nodeId, rowId, columnId }: TableCellAddress) {
-    await nextTick()
-    const place = `[data-card-node-id="${nodeId}"] [data-row-id="${rowId}"][data-column-id="${columnId}"]`
-    session.page.value?.querySelector<HTMLElement>(`${place} [contenteditable]`)?.focus({ preventScroll: true })
   }
 
   return { node, cell, open, apply, cancel, offered: computed(screen.offered) }

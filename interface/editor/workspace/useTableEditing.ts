@@ -1,4 +1,4 @@
-import { computed, shallowRef } from 'vue'
+import { computed, nextTick, shallowRef } from 'vue'
 import type { TableCellAddress } from '@/document/rendererTypes'
 import { resizeBoundary } from '@/document/render/tableSizes'
 import type { CardNode, TableCell, TableNode } from '@/document/types'
@@ -84,6 +84,22 @@ export function useTableEditing(session: EditorSession, text: TextEditing, gestu
     placeCaretAtEnd(next)
   }
 
+  /** Writing goes on in the cell that takes the place of the removed one. */
+  async function remove(edit: typeof table.removeTableRow | typeof table.removeTableColumn, key: 'rowId' | 'columnId') {
+    const [before, cell] = [node.value, currentCell.value]
+    change((draft) => edit(draft, cell?.[key]))
+    if (!before || !cell || !node.value) return
+    const { rows, columns } = node.value.content
+    const stay = <Part extends { id: string }>(old: readonly Part[], now: readonly Part[], id: string) =>
+      (now.find((part) => part.id === id) ?? now[old.findIndex((part) => part.id === id)] ?? now.at(-1)!).id
+    const rowId = stay(before.content.rows, rows, cell.rowId)
+    const columnId = stay(before.content.columns, columns, cell.columnId)
+    const next = { nodeId: before.id, rowId, columnId }
+    selectCell(next)
+    await nextTick()
+    text.resume(before.id, next)
+  }
+
   function resize(target: CardNode, key: 'columns' | 'rows', boundary: number, fraction: number) {
     if (!isNodeType(target, 'table')) return
     const values = resizeBoundary(sizesOf(target, key), boundary, fraction)
@@ -133,8 +149,8 @@ export function useTableEditing(session: EditorSession, text: TextEditing, gestu
     },
     addRow: () => change((draft) => table.addTableRow(draft, currentCell.value?.rowId)),
     addColumn: () => change((draft) => table.addTableColumn(draft, currentCell.value?.columnId)),
-    removeRow: () => change((draft) => table.removeTableRow(draft, currentCell.value?.rowId)),
-    removeColumn: () => change((draft) => table.removeTableColumn(draft, currentCell.value?.columnId)),
+    removeRow: () => remove(table.removeTableRow, 'rowId'),
+    removeColumn: () => remove(table.removeTableColumn, 'columnId'),
     equalizeColumns: () => change(table.equalizeTableColumns),
     setHeaderRow: (on: boolean) => change((draft) => (draft.style.headerRow = on)),
     updateCells(edit: (cell: TableCell) => void) {

@@ -162,13 +162,15 @@ export function useTextEditing(session: EditorSession) {
     return true
   }
 
-  function resume(nodeId: string, address: TableCellAddress | null, selection: TextPlace | null) {
+  /** Puts the caret back into a block or cell whose element is a new one. */
+  function resume(nodeId: string, address: TableCellAddress | null, selection?: TextPlace | null) {
     const block = session.page.value?.querySelector(`[data-card-node-id="${nodeId}"]`)
     const place = address && `[data-row-id="${address.rowId}"][data-column-id="${address.columnId}"] `
     const element = block?.querySelector<HTMLElement>(`${place ?? ''}[contenteditable]`)
     if (!element) return
     element.focus({ preventScroll: true })
     if (selection) showSelection(element, selection)
+    else dom.placeCaretAtEnd(element)
   }
 
   function onKey(event: KeyboardEvent) {
@@ -246,6 +248,7 @@ export function useTextEditing(session: EditorSession) {
     },
     settle,
     step,
+    resume,
     canRedo: steps.canRedo,
     asStep: steps.during,
     /** For whoever writes the same text into the card itself. */
