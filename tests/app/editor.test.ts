@@ -38,7 +38,12 @@ async function save() {
 }
 
 /** Gives an event of the clipboard or of drag and drop what another application would put into it. */
-function hand(kind: 'paste' | 'drop', target: string, data: Record<string, string>, image = false) {
+function hand(
+  kind: 'paste' | 'drop',
+  target: string,
+  data: Record<string, string>,
+  image: boolean | 'damaged' = false,
+) {
   return app.eval(
     async (kind, target, data, image) => {
       const transfer = new DataTransfer()
@@ -47,7 +52,8 @@ function hand(kind: 'paste' | 'drop', target: string, data: Record<string, strin
         const canvas = Object.assign(document.createElement('canvas'), { width: 300, height: 200 })
         canvas.getContext('2d')!.fillRect(20, 20, 100, 100)
         const blob = await new Promise<Blob | null>((done) => canvas.toBlob(done))
-        transfer.items.add(new File([blob!], 'схема.png', { type: 'image/png' }))
+        const bytes = image === 'damaged' ? blob!.slice(0, -20) : blob!
+        transfer.items.add(new File([bytes], 'схема.png', { type: 'image/png' }))
       }
       const element = document.querySelector(target)!
       const { left, top } = element.getBoundingClientRect()
@@ -168,6 +174,13 @@ test('a picture copied in another application is pasted, also into the middle of
   }
   await app.keys(Key.Control + 'zz')
   await app.until(() => document.querySelectorAll('.node-image').length === 1)
+})
+
+test('a picture that was cut off on its way is refused, for it would show nothing', async () => {
+  const pictures = await app.eval(() => document.querySelectorAll('.node-image').length)
+  await hand('drop', '.workspace-page', {}, 'damaged')
+  await app.until(() => document.body.innerText.includes('Не удалось прочитать одно или несколько изображений.'))
+  expect(await app.eval(() => document.querySelectorAll('.node-image').length)).toBe(pictures)
 })
 
 test('cells of a spreadsheet become a table, though a picture of them is on the clipboard too', async () => {
@@ -294,7 +307,12 @@ test('a drawing keeps its strokes as they were changed, and a link leads to anot
   await app.openBlock(text)
   await app.find(`${text} [contenteditable]`)
   await settled()
-  await app.keys('приём')
+  await app.keys('приё')
+  await tool('Добавить ссылку на карточку')
+  await app.find('.app-dialog input:focus')
+  await app.keys(Key.Escape)
+  await app.until(() => !document.querySelector('.app-dialog input[type=search]'))
+  await app.keys('м') // where the caret was
   await tool('Добавить ссылку на карточку')
   await app.type('.app-dialog input[type=search]', 'окно приёма')
   await app.click('.link-results .link-target')
@@ -305,7 +323,7 @@ test('a drawing keeps its strokes as they were changed, and a link leads to anot
   expect(card.nodes.find((node) => node.type === 'drawing')).toMatchObject({
     strokes: [{ color: 'coral-deep' }],
   })
-  expect(links).toMatchObject([{ target: other }])
+  expect(links).toMatchObject([{ target: other, label: 'приём' }])
 })
 
 test('in a narrow window a block is written in over the whole window', async () => {

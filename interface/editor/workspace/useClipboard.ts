@@ -133,7 +133,7 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
       case 'images':
         if (!parts.allowImages()) session.notify(unsupportedMessage, 'error')
         // The list goes whole: the insertion names every file it can't take.
-        else void images.addImagesFromFiles(files, session.pastePoint.value)
+        else void images.addImagesFromFiles(files, session.pastePoint.value, pasteRejectionMessage)
         break
       case 'table':
         insertTable(paste.rows)

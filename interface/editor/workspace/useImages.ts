@@ -15,7 +15,7 @@ const rejections: Record<Exclude<RejectionReason, 'unsupported-type'>, string> =
   'decode-failed': 'Не удалось прочитать одно или несколько изображений. Попробуйте другой файл.',
 }
 
-/** The reason that tells most about the whole insertion. */
+/** The reason that tells most about all of them. */
 function reasonMessage(files: readonly RejectedFile[]): string {
   const reasons = new Set(files.map(({ reason }) => reason))
   const found = (Object.keys(rejections) as (keyof typeof rejections)[]).find((reason) => reasons.has(reason))
@@ -47,7 +47,11 @@ export function useImages(session: EditorSession, gestures: BlockGestures) {
     addresses.forEach((address) => URL.revokeObjectURL(address))
   })
 
-  async function addImagesFromFiles(files: readonly File[], anchor: { x: number; y: number } | null) {
+  async function addImagesFromFiles(
+    files: readonly File[],
+    anchor: { x: number; y: number } | null,
+    rejectionMessage = (rejected: readonly RejectedFile[]) => reasonMessage(rejected.slice(0, 1)),
+  ) {
     if (files.length === 0) return
     inserting.value++
     try {
@@ -63,7 +67,7 @@ export function useImages(session: EditorSession, gestures: BlockGestures) {
       }
       if (images.length > 1) session.notify(`Добавлено изображений: ${images.length}`, 'info')
       if (rejectedFiles.length > 0) {
-        session.notify(reasonMessage(rejectedFiles), images.length > 0 ? 'warning' : 'error')
+        session.notify(rejectionMessage(rejectedFiles), images.length > 0 ? 'warning' : 'error')
       }
     } finally {
       inserting.value--
@@ -162,8 +166,9 @@ async function imageSize(file: File): Promise<{ width: number; height: number }>
   if ('createImageBitmap' in window) {
     const bitmap = await createImageBitmap(file)
     const { width, height } = bitmap
+    const empty = isEmpty(bitmap)
     bitmap.close()
-    return { width, height }
+    return empty ? { width: 0, height: 0 } : { width, height }
   }
   const address = URL.createObjectURL(file)
   try {
@@ -174,4 +179,17 @@ async function imageSize(file: File): Promise<{ width: number; height: number }>
   } finally {
     URL.revokeObjectURL(address)
   }
+}
+
+/** The web view reads a damaged file without complaint, even when nothing but its size is left, and draws nothing. */
+function isEmpty(bitmap: ImageBitmap): boolean {
+  const rows = 64
+  const canvas = Object.assign(document.createElement('canvas'), { width: bitmap.width, height: rows })
+  const context = canvas.getContext('2d', { willReadFrequently: true })!
+  for (let top = 0; top < bitmap.height; top += rows) {
+    context.drawImage(bitmap, 0, -top)
+    const pixels = new Uint32Array(context.getImageData(0, 0, bitmap.width, rows).data.buffer)
+    if (pixels.some((pixel) => pixel !== 0)) return false
+  }
+  return true
 }

@@ -1,5 +1,5 @@
 const SHORT_SIDE = 600
-const GALLERY_ASIDE = 176
+const GALLERY_ASIDE = 136
 const GALLERY_BELOW = 132
 /** What the arrows and the space around them take of both sides. */
 const ARROWS = 2 * 56
