@@ -2,6 +2,7 @@
 #include <deque>
 #include <unordered_map>
 
+#include "base/json_parts.h"
 #include "library/review/internal.h"
 #include "library/rows.h"
 

@@ -2,6 +2,7 @@
 #include <array>
 #include <set>
 
+#include "base/json_parts.h"
 #include "library/installation.h"
 #include "library/installation/definition.h"
 #include "library/learning/internal.h"
