@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { Desk } from '../tests/app/driver'
+import { Desk } from '../tests/app/desk'
 
 /** Runs `work` with a function that shows a window on a display of its own and tells how long that took. */
 export async function withWindows<T>(
