@@ -40,7 +40,7 @@ export function createTrail() {
   }
 }
 
-const list = () => document.querySelector('.app-shell__content')
+const scroller = () => document.querySelector('.app-shell__content')
 
 function pressedIn(element: Element | null) {
   const focused = document.activeElement
@@ -51,7 +51,7 @@ function show({ top, pressed }: Place, signal: AbortSignal) {
   const end = performance.now() + PATIENCE
   const step = () => {
     if (signal.aborted) return
-    const element = list()
+    const element = scroller()
     if (element) element.scrollTop = top
     const there = element && element.scrollTop >= top - 1
     const focus = there && pressed && element.querySelector<HTMLElement>(`[aria-label="${CSS.escape(pressed)}"]`)
@@ -81,7 +81,10 @@ export function installPlaces(router: Router) {
   router.afterEach((to, from, failure) => {
     const [address, before] = [addressOf(to), addressOf(from)]
     if (failure || address === before) return
-    const place = trail.go({ address: before, top: list()?.scrollTop ?? 0, pressed: pressedIn(list()) }, address)
+    const place = trail.go(
+      { address: before, top: scroller()?.scrollTop ?? 0, pressed: pressedIn(scroller()) },
+      address,
+    )
     scrolling.abort()
     scrolling = new AbortController()
     // A screen entered anew starts where it wants to; another choice of filters shows its list from the top.

@@ -4,7 +4,7 @@ import { website } from './bridge'
 import DesktopPage from './DesktopPage.vue'
 
 /** The main window's screens. `DesktopPage` renders them all and picks the screen by the route's name. */
-export const screenRoutes = {
+const screenRoutes = {
   library: '/library',
   'library.program': '/library/programs/:participationId',
   'library.program.route': '/library/programs/:participationId/route',
@@ -28,8 +28,6 @@ export const screenRoutes = {
   'billing.payments': '/profile/billing/payments',
   help: '/help',
 } as const
-
-export type ScreenName = keyof typeof screenRoutes | 'library.cards' | 'desktop.sync-card'
 
 /** Pages of the web site: the browser opens them and the window stays where it is. */
 const browserRoutes: Record<string, { path: string; open: (to: RouteLocation) => Promise<unknown> }> = {

@@ -37,12 +37,7 @@ it('tells of a drag as of one with the mouse, and keeps the web view from scroll
   expect(touch('touchmove', { 1: 60 })).toBe(false)
   touch('touchend', { 1: 60 }, 1)
   touch('touchend', { 2: 300 }, 0)
-  expect(seen).toEqual([
-    'pointerdown touch 10',
-    'pointermove touch 40',
-    'pointermove touch 60',
-    'pointerup touch 60',
-  ])
+  expect(seen).toEqual(['pointerdown touch 10', 'pointermove touch 40', 'pointermove touch 60', 'pointerup touch 60'])
 })
 
 it('leaves two fingers to the web view', () => {

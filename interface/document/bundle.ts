@@ -77,15 +77,6 @@ export function sourceIdentity(reference: AssignmentReference): string {
   return reference.kind === 'direct' ? `card:${reference.card_id}` : `line:${reference.line_id}:${reference.card_key}`
 }
 
-export function readyForAssessment({ description, assignment }: CardBundle): boolean {
-  return (
-    description.trim() !== '' &&
-    assignment?.version === 2 &&
-    assignment.aspects.length > 0 &&
-    assignment.aspects.every((aspect) => aspect.requirement.trim() !== '')
-  )
-}
-
 /** Tells the interface that content changed; no checksum of anything stored. */
 export function localDocumentHash(bundle: CardBundle): string {
   const { document, recallItems, quizzes, links, title, meta } = bundle

@@ -299,5 +299,3 @@ export function createStudyAdapter(options: StudyAdapterOptions) {
     openQuizContext: (attemptId: string) => actOnAttempt(attemptId, () => ({ type: 'contextQuiz', attemptId })),
   }
 }
-
-export type StudyAdapter = ReturnType<typeof createStudyAdapter>

@@ -343,5 +343,3 @@ export function createTestsAdapter(options: TestsAdapterOptions) {
   }
   return { tests, previewRoute }
 }
-
-export type TestsAdapter = ReturnType<typeof createTestsAdapter>['tests']

@@ -176,5 +176,3 @@ export function useStudyScreen(learning: LocalLearning, toast: (text: string, ty
     stop: steps.stop,
   } // prettier-ignore
 }
-
-export type StudyScreen = ReturnType<typeof useStudyScreen>

@@ -1,5 +1,5 @@
 import { nextTick } from 'vue'
-import type { RouteLocationNormalized, RouteLocationRaw, Router } from 'vue-router'
+import type { RouteLocationRaw, Router } from 'vue-router'
 
 /** "window": the window closes or another account takes over. "route": the user goes elsewhere in the window. */
 export type CloseScope = 'window' | 'route'
@@ -13,12 +13,10 @@ export interface CloseGuard {
   confirmNavigation?(context: unknown): Promise<boolean>
   cancelNavigation?(): void
 }
-export type NavigationInterceptor = (to: RouteLocationNormalized, from: RouteLocationNormalized) => unknown
 
 const marker = '__sorvelaEditorCloseGuard'
 
 let guards: CloseGuard[] = []
-let interceptors: NavigationInterceptor[] = []
 let asking: Promise<CloseAnswer> | undefined
 /** Navigations that a guard has already agreed to, by full path. */
 const agreed = new Map<string, number>()
@@ -30,13 +28,6 @@ export function registerCloseGuard(guard: CloseGuard) {
   guards = [...guards.filter(({ id }) => id !== guard.id), guard]
   return () => {
     guards = guards.filter((other) => other !== guard)
-  }
-}
-
-export function interceptNavigation(interceptor: NavigationInterceptor) {
-  interceptors = [...interceptors, interceptor]
-  return () => {
-    interceptors = interceptors.filter((other) => other !== interceptor)
   }
 }
 
@@ -89,15 +80,8 @@ export function installEditorCloseGuard(router: Router) {
   }
   window.addEventListener('beforeunload', refuseUnload)
 
-  const stopBefore = router.beforeEach(async (to, from) => {
-    const guard = top()
-    if (!guard || agreed.has(to.fullPath)) return true
-    if (guard.confirmNavigation) {
-      for (const interceptor of interceptors) {
-        const context = interceptor(to, from)
-        if (context) return guard.confirmNavigation(context)
-      }
-    }
+  const stopBefore = router.beforeEach(async (to) => {
+    if (!top() || agreed.has(to.fullPath)) return true
     // The editor goes on by itself once it has closed.
     await requestEditorClose('route')
     return false

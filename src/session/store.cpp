@@ -179,8 +179,7 @@ library::Result<void> Store::save_draft(const std::string& user, const std::stri
     if (owner != Json(id) || document["localRevision"].integer().value_or(-1) < 0) {
         return std::unexpected(library::LibraryError::invalid("Некорректный черновик карточки."));
     }
-    TRY(write_draft(connection_, user, workspace, draft_key(id, creating), document));
-    return {};
+    return write_draft(connection_, user, workspace, draft_key(id, creating), document);
 }
 
 library::Result<Json> Store::read_draft(const std::string& user, const std::string& workspace, const std::string& id,

@@ -62,7 +62,7 @@ export const vShownText: Directive<HTMLElement, ShownText> = {
 }
 
 /** A paragraph of small text only gets small lines too. The mark never reaches stored HTML: the allow-list drops it. */
-export function markSmallParagraphs(root: ParentNode): void {
+function markSmallParagraphs(root: ParentNode): void {
   for (const paragraph of root.querySelectorAll('p')) {
     const children = [...paragraph.childNodes].filter(
       (child) => child.nodeType !== Node.TEXT_NODE || child.nodeValue!.trim(),

@@ -88,7 +88,7 @@ export function setHeading(line: HTMLElement, format: 'p' | 'h0' | 'h1' | 'h2') 
 }
 
 /** Text outside of every block gets a paragraph. */
-export function wrapLooseLines(parent: HTMLElement) {
+function wrapLooseLines(parent: HTMLElement) {
   let paragraph: HTMLElement | null = null
   for (const node of [...parent.childNodes]) {
     if (node instanceof HTMLElement && node.matches('p, h1, h2, h3, ul, ol, pre')) {

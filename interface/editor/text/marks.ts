@@ -26,12 +26,8 @@ const isMarked = (format: InlineFormat) => (element: HTMLElement) => {
 /** From the inside out. */
 export function elementsAround(root: HTMLElement, node: Node): HTMLElement[] {
   const around: HTMLElement[] = []
-  for (
-    let each = node instanceof HTMLElement ? node : node.parentElement;
-    each && each !== root;
-    each = each.parentElement
-  )
-    around.push(each)
+  let element = node instanceof HTMLElement ? node : node.parentElement
+  for (; element && element !== root; element = element.parentElement) around.push(element)
   return around
 }
 
@@ -93,7 +89,7 @@ function isPlainCaret(root: HTMLElement) {
 export function removeHighlight(root: HTMLElement) {
   if (isPlainCaret(root)) return
   const lit = (element: HTMLElement) => !!(element.style.backgroundColor || element.dataset.highlightToken)
-  forSelectedTexts(root, (text) => takeOff(root, text, lit, forgetColors.bind(null, ['background-color'])))
+  forSelectedTexts(root, (text) => takeOff(root, text, lit, (element) => forgetColors(element, ['background-color'])))
 }
 
 /** Takes bold, colours and the like off the selected text; links and the size of small text stay. */
@@ -106,14 +102,14 @@ export function clearFormatting(root: HTMLElement) {
       text,
       () => true,
       (element) => {
-        if (lasting(element) || element.matches(lineBlocks)) forgetColors(['color', 'background-color'], element)
+        if (lasting(element) || element.matches(lineBlocks)) forgetColors(element, ['color', 'background-color'])
         else element.replaceWith(...element.childNodes)
       },
     ),
   )
 }
 
-function forgetColors(properties: readonly string[], element: HTMLElement) {
+function forgetColors(element: HTMLElement, properties: readonly string[]) {
   if (properties.includes('color')) delete element.dataset.colorToken
   delete element.dataset.highlightToken
   for (const property of properties) element.style.removeProperty(property)
