@@ -67,11 +67,12 @@ test('the way back from a linked card ends with the next step through the list',
   const back = 'Вернуться к предыдущей карточке'
   await app.click('text=Столицы Европы')
   await app.click(`text=${cardTitles[0]}`)
+  // A tile answers once its card is known.
+  await app.click('.link-tile[aria-disabled="false"]')
   await app.click('.link-tile')
-  await app.click('.link-tile--active')
   await expect.poll(title).toBe(cardTitles[1])
   await app.find(`text=${back}`)
   await tool('Предыдущая карточка')
   await expect.poll(title).toBe(cardTitles[0])
-  expect(await app.eval((label) => document.querySelector(`[aria-label="${label}"]`), back)).toBeNull()
+  await app.until((label) => !document.querySelector(`[aria-label="${label}"]`), back)
 })
