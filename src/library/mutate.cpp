@@ -7,6 +7,7 @@
 #include "library/card_projection.h"
 #include "library/identifier.h"
 #include "library/library.h"
+#include "library/visibility.h"
 #include "session/store.h"
 
 namespace library {
@@ -28,7 +29,7 @@ Result<std::vector<TaggedCard>> cards_with_tag(sql::Connection& connection, std:
         " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
         " WHERE c.scope=? AND c.deck_id=? AND d.kind='deck'"
         " AND EXISTS(SELECT 1 FROM json_each(c.normalized_tags) normalized WHERE normalized.value=?)"
-        " AND NOT EXISTS(SELECT 1 FROM local_sync_card_tombstones t WHERE t.scope=c.scope AND t.card_id=c.id)",
+        " AND NOT " CARD_DELETED,
         scope, deck_id, tag));
     std::vector<TaggedCard> cards;
     while (true) {
@@ -99,8 +100,7 @@ Result<void> Library::change_deck_tag(sql::Transaction& transaction, const Conte
     if (title && normalize_tag(*title) != tag) {
         TRY_LET(const auto taken, connection.first_integer(
             "SELECT EXISTS(SELECT 1 FROM local_cards c, json_each(c.normalized_tags) t"
-            " WHERE c.scope=? AND c.deck_id=? AND t.value=? AND NOT EXISTS("
-            "SELECT 1 FROM local_sync_card_tombstones s WHERE s.scope=c.scope AND s.card_id=c.id))",
+            " WHERE c.scope=? AND c.deck_id=? AND t.value=? AND NOT " CARD_DELETED ")",
             scope, deck_id, normalize_tag(*title)));
         if (taken != 0) return std::unexpected(LibraryError::invalid("Тег с таким названием уже есть в колоде."));
     }

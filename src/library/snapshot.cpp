@@ -21,9 +21,7 @@ namespace {
 Result<void> add_decks(WrittenList& list, sql::Connection& connection, std::int64_t scope) {
     static const std::string sql =
         std::string(deck_summary_query) +
-        " WHERE d.scope=? AND " DECK_VISIBLE
-        " AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.id)"
-        " ORDER BY d.id";
+        " WHERE d.scope=? AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE " ORDER BY d.id";
     return list.add_rows(connection, sql, scope);
 }
 

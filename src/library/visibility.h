@@ -28,3 +28,4 @@
     " WHERE o.scope=d.scope AND o.kind='deck' AND o.entity_id=d.id)"                                                   \
     " OR EXISTS(SELECT 1 FROM local_deck_downloads dl WHERE dl.scope=d.scope AND dl.deck_id=d.id"                      \
     " AND dl.state='ready' AND dl.thumbnails_complete=1)))"
+#define DECK_ACCESSIBLE "NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.id)"

@@ -14,6 +14,7 @@
 #include "library/downloads/default_route.h"
 #include "library/library.h"
 #include "library/rows.h"
+#include "library/visibility.h"
 
 namespace library {
 
@@ -117,12 +118,7 @@ private:
             "SELECT json_object('lineId',d.line_id,'title',d.title,'description',d.description,"
             "'coverCardId',d.cover_card_id) FROM local_decks d"
             " WHERE d.scope=? AND d.id=? AND d.kind='deck' AND d.installer_digest IS NULL"
-            " AND NOT EXISTS(SELECT 1 FROM local_offline_exclusions e WHERE e.scope=d.scope AND e.deck_id=d.id)"
-            " AND (NOT EXISTS(SELECT 1 FROM local_download_only o"
-            " WHERE o.scope=d.scope AND o.kind='deck' AND o.entity_id=d.id)"
-            " OR EXISTS(SELECT 1 FROM local_deck_downloads dl WHERE dl.scope=d.scope AND dl.deck_id=d.id"
-            " AND dl.state='ready' AND dl.thumbnails_complete=1))"
-            " AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.id)",
+            " AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE,
             scope_, deck_id_));
         if (deck.is_null()) return std::unexpected(LibraryError::Missing);
         return deck;
@@ -151,8 +147,7 @@ private:
         TRY_LET(const auto cards, rows(connection_,
             "SELECT json_array(c.id,c.card_key) FROM local_cards c LEFT JOIN local_server_shadows s"
             " ON s.scope=c.scope AND s.entity_kind='card' AND s.entity_id=c.id"
-            " WHERE c.scope=? AND c.deck_id=? AND NOT EXISTS("
-            "SELECT 1 FROM local_sync_card_tombstones t WHERE t.scope=c.scope AND t.card_id=c.id)"
+            " WHERE c.scope=? AND c.deck_id=? AND NOT " CARD_DELETED
             " ORDER BY json_extract(s.canonical_json,'$.data.sortOrder') IS NULL,"
             "json_extract(s.canonical_json,'$.data.sortOrder'),c.created_at,c.id",
             scope_, deck_id_));

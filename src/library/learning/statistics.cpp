@@ -2,6 +2,7 @@
 
 #include "library/learning/internal.h"
 #include "library/rows.h"
+#include "library/visibility.h"
 
 // The raw material of the statistics screens; the figures themselves are the interface's.
 namespace library::learning {
@@ -15,15 +16,6 @@ const std::string& statistics_decks() {
         "WHERE d.scope=?1 AND w.user_id='@installation'";
     return decks;
 }
-
-// An ordinary card of a deck kept offline, or a card that a finished download brought.
-constexpr const char* available_card =
-    "( (NOT EXISTS(SELECT 1 FROM local_download_only o WHERE o.scope=c.scope AND o.kind='card' AND o.entity_id=c.id) "
-    "AND NOT EXISTS(SELECT 1 FROM local_offline_exclusions e WHERE e.scope=c.scope AND e.deck_id=c.deck_id)) "
-    "OR EXISTS(SELECT 1 FROM local_download_members m JOIN local_deck_downloads dl USING(scope,deck_id) "
-    "WHERE m.scope=c.scope AND m.kind='card' AND m.entity_id=c.id AND dl.root_kind='deck' AND dl.state='ready' "
-    "AND dl.thumbnails_complete=1 AND NOT EXISTS(SELECT 1 FROM local_material_access a "
-    "WHERE a.scope=m.scope AND a.deck_id=m.deck_id)) )";
 
 // Marks a test that was started anew as abandoned, and tells whether its details may be shown.
 Result<bool> settle_test(sql::Connection& connection, std::int64_t scope, const TestHistoryAccess& access,
@@ -45,6 +37,63 @@ Json hidden_test(const Json& work) {
         {"kind", "test_session"}, {"id", state["id"]}, {"deckId", work["deckId"]}, {"data", std::move(data)}};
 }
 
+// What the server sent. Of a test whose details may not be shown, only its place in the history stays.
+Result<std::vector<Json>> server_entries(sql::Connection& connection, std::int64_t scope,
+                                         const TestHistoryAccess& access) {
+    TRY_LET(auto entries, rows(connection,
+                               "SELECT json_set(entry,'$.deckId',deck_id) FROM local_learning_read_records "
+                               "WHERE scope=?1 AND deck_id IN (" +
+                                   statistics_decks() +
+                                   ") AND kind IN ('route_progress','route_item_progress','test_session')",
+                               scope));
+    for (Json& entry : entries) {
+        if (entry["kind"].text() != "test_session") continue;
+        Json data = entry["data"];
+        TRY_LET(const bool allowed, settle_test(connection, scope, access, entry["id"].text(), data));
+        if (!allowed) {
+            data.set("snapshot", nullptr);
+            data.set("allowed", false);
+        }
+        entry.set("data", std::move(data));
+    }
+    return entries;
+}
+
+// Tests answered here. Those whose details may not be shown join the server's entries.
+Result<Json::Array> tests_on_device(sql::Connection& connection, std::int64_t scope, const TestHistoryAccess& access,
+                                    std::vector<Json>& entries) {
+    std::set<std::string, std::less<>> interrupted;
+    for (const Json& entry : entries) {
+        if (entry["data"]["interruptedReason"].text() == "learning_route_updated") {
+            interrupted.emplace(entry["id"].text());
+        }
+    }
+    TRY_LET(auto tests, rows(connection,
+                             "SELECT json_object('deckId',deck_id,'state',json(test),'deckTitle', "
+                             "(SELECT title FROM local_decks d WHERE d.scope=w.scope AND d.id=w.deck_id)) "
+                             "FROM local_learning_test_work w WHERE scope=?1 AND deck_id IN (" +
+                                 statistics_decks() + ")",
+                             scope));
+    Json::Array shown;
+    std::vector<Json> hidden;
+    for (Json& work : tests) {
+        Json state = work["state"];
+        const std::string id(state["id"].text());
+        TRY_LET(const bool covered, selection_covers_work(connection, scope, std::string(work["deckId"].text()), "test",
+                                                          state.dump()));
+        if (!covered || interrupted.contains(id)) continue;
+        TRY_LET(const bool allowed, settle_test(connection, scope, access, id, state));
+        work.set("state", std::move(state));
+        if (allowed) {
+            shown.push_back(std::move(work));
+        } else {
+            hidden.push_back(hidden_test(work));
+        }
+    }
+    entries.insert(entries.end(), hidden.rbegin(), hidden.rend());
+    return shown;
+}
+
 }  // namespace
 
 Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
@@ -62,24 +111,7 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
         profile.set("latestCompletedId", access.latest);
     }
 
-    TRY_LET(auto entries, list("SELECT json_set(entry,'$.deckId',deck_id) FROM local_learning_read_records "
-                               "WHERE scope=?1 AND deck_id IN (" +
-                               decks + ") AND kind IN ('route_progress','route_item_progress','test_session')"));
-    std::set<std::string, std::less<>> interrupted;
-    for (Json& entry : entries) {
-        if (entry["data"]["interruptedReason"].text() == "learning_route_updated") {
-            interrupted.emplace(entry["id"].text());
-        }
-        if (entry["kind"].text() != "test_session") continue;
-        Json data = entry["data"];
-        TRY_LET(const bool allowed, settle_test(connection, scope, access, entry["id"].text(), data));
-        if (!allowed) {
-            data.set("snapshot", nullptr);
-            data.set("allowed", false);
-        }
-        entry.set("data", std::move(data));
-    }
-
+    TRY_LET(auto entries, server_entries(connection, scope, access));
     TRY_LET(auto routes, list("SELECT json_extract(entry,'$.data.study.route') FROM local_learning_read_records "
                               "WHERE scope=?1 AND deck_id IN (" +
                               decks + ") AND kind='assessment_definition'"
@@ -95,27 +127,7 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
                  "FROM local_learning_study_work WHERE scope=?1 AND deck_id IN (" +
                  decks + ") ORDER BY revision"));
 
-    TRY_LET(auto tests, list("SELECT json_object('deckId',deck_id,'state',json(test),'deckTitle', "
-                             "(SELECT title FROM local_decks d WHERE d.scope=w.scope AND d.id=w.deck_id)) "
-                             "FROM local_learning_test_work w WHERE scope=?1 AND deck_id IN (" +
-                             decks + ")"));
-    Json::Array test_work;
-    std::vector<Json> hidden;
-    for (Json& work : tests) {
-        Json state = work["state"];
-        const std::string id(state["id"].text());
-        TRY_LET(const bool covered, selection_covers_work(connection, scope, std::string(work["deckId"].text()), "test",
-                                                          state.dump()));
-        if (!covered || interrupted.contains(id)) continue;
-        TRY_LET(const bool allowed, settle_test(connection, scope, access, id, state));
-        work.set("state", std::move(state));
-        if (allowed) {
-            test_work.push_back(std::move(work));
-        } else {
-            hidden.push_back(hidden_test(work));
-        }
-    }
-    entries.insert(entries.end(), hidden.rbegin(), hidden.rend());
+    TRY_LET(auto test_work, tests_on_device(connection, scope, access, entries));
 
     TRY_LET(auto deck_list, list("SELECT json_object('id',id,'title',title,'folderId',folder_id,'kind',kind) "
                                  "FROM local_decks WHERE scope=?1 AND id IN (" +
@@ -127,9 +139,7 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
                  "WHERE coalesce(json_extract(value,'$.isActive'),1)=1)) FROM local_cards c WHERE scope=?1 "
                  "AND (deck_id IN (" +
                  decks + ") OR id IN ( SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id IN (" + decks +
-                 ") )) AND " + available_card +
-                 " AND NOT EXISTS(SELECT 1 FROM local_sync_card_tombstones t "
-                 "WHERE t.scope=c.scope AND t.card_id=c.id)"));
+                 ") )) AND " CARD_VISIBLE " AND NOT " CARD_DELETED));
     TRY_LET(auto folders, list("SELECT json_object('id',id,'title',title,'parentId',parent_id) FROM local_folders "
                                "WHERE scope=? ORDER BY title,id"));
     TRY_LET(auto memberships, list("SELECT json_object('id',deck_id,'cardIds',json_group_array(card_id)) "

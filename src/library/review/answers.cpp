@@ -94,6 +94,38 @@ std::string signed_recall_revision(const Json& item) {
     return session::store::fingerprint(ascii);
 }
 
+// What the server is told of the answer.
+static Result<Json> rating_event(sql::Connection& connection, std::int64_t scope, const Commit& answer,
+                                 const std::string& device, const Json& item) {
+    const std::int64_t utc = *answer.basis["utc"].integer();
+    Json payload{{"rating", answer.rating},
+                 {"deckId", item["deckId"]},
+                 {"sourceDeckId", item["sourceDeckId"]},
+                 {"recallRevision", item["recallRevision"]},
+                 {"sessionId", answer.session},
+                 {"actionUtc", utc},
+                 {"timelineFromUtc", timeline_start(item, utc)},
+                 {"algorithmVersion", 1},
+                 {"parametersVersion", 1},
+                 {"deviceId", device},
+                 {"deviceSequence", answer.basis["deviceSequence"]}};
+    if (item["_cardSequence"].is_number()) {
+        payload.set("_question", Json{{"cardId", item["cardId"]}, {"clientKey", item["_clientKey"]}});
+        payload.set("_signedRecallRevision", signed_recall_revision(item));
+    }
+    if (answer.query.program_participation_id) {
+        payload.set("programParticipationId", *answer.query.program_participation_id);
+        payload.set("programQueueCycleId", item["programQueueCycleId"]);
+    } else {
+        TRY_LET(const auto program, learning::program_for_deck(connection, scope, std::string(item["deckId"].text())));
+        if (program) {
+            payload.set("programParticipationId", *program);
+            payload.set("programDeckReview", true);
+        }
+    }
+    return payload;
+}
+
 Result<Json> commit(sql::Connection& connection, std::int64_t scope, const Context& context, const Commit& answer) {
     TRY_LET(const bool installation, installation::owns_scope(connection, scope));
     TRY_LET(const Device device, answering_device(context, installation));
@@ -123,33 +155,8 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const Conte
         return std::unexpected(LibraryError::Conflict);
     }
 
-    const std::int64_t utc = *answer.basis["utc"].integer();
-    Json payload{{"rating", answer.rating},
-                 {"deckId", item["deckId"]},
-                 {"sourceDeckId", item["sourceDeckId"]},
-                 {"recallRevision", item["recallRevision"]},
-                 {"sessionId", answer.session},
-                 {"actionUtc", utc},
-                 {"timelineFromUtc", timeline_start(item, utc)},
-                 {"algorithmVersion", 1},
-                 {"parametersVersion", 1},
-                 {"deviceId", device.id},
-                 {"deviceSequence", *expected_sequence}};
+    TRY_LET(Json payload, rating_event(connection, scope, answer, device.id, item));
     if (!installation) payload.set("lease", device.lease);
-    if (item["_cardSequence"].is_number()) {
-        payload.set("_question", Json{{"cardId", item["cardId"]}, {"clientKey", item["_clientKey"]}});
-        payload.set("_signedRecallRevision", signed_recall_revision(item));
-    }
-    if (answer.query.program_participation_id) {
-        payload.set("programParticipationId", *answer.query.program_participation_id);
-        payload.set("programQueueCycleId", cycle);
-    } else {
-        TRY_LET(const auto program, learning::program_for_deck(connection, scope, std::string(item["deckId"].text())));
-        if (program) {
-            payload.set("programParticipationId", *program);
-            payload.set("programDeckReview", true);
-        }
-    }
     const Json receipt{{"id", answer.operation},
                        {"recallItemId", answer.id},
                        {"rating", answer.rating},

@@ -8,6 +8,7 @@
 #include "library/learning/internal.h"
 #include "library/review/internal.h"
 #include "library/rows.h"
+#include "library/visibility.h"
 #include "session/store.h"
 
 // Where the items of a queue come from. The installation profile has no server: there every recall item of a card that
@@ -160,8 +161,7 @@ Result<Items> select_records(sql::Connection& connection, std::int64_t scope, co
         "OR EXISTS(SELECT 1 FROM json_each(route.structure,'$.sections') section,"
         "json_each(section.value,'$.items') part WHERE json_extract(part.value,'$.cardId')=c.id)))) "
         "AND c.canonical_editor_revision=json_extract(r.entry,'$.data.editorRevision') "
-        "AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=c.scope AND a.deck_id=c.deck_id) "
-        "AND NOT EXISTS(SELECT 1 FROM local_sync_card_tombstones t WHERE t.scope=c.scope AND t.card_id=c.id) "
+        "AND " CARD_ACCESSIBLE " "
         "AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card' "
         "AND o.entity_id=c.id AND o.sync_retired=0 AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied')"
         ") WHERE newest=1 AND (coalesce(json_extract(entry,'$.data.eligible'),1)=1 OR study_sequence IS NOT NULL) "

@@ -19,19 +19,18 @@ constexpr std::size_t max_batch = 60;
     " FROM local_thumbnails t JOIN local_cards c ON c.scope=t.scope AND c.id=t.card_id " JOIN                          \
     " WHERE t.scope=?1 AND t.kind=?2 AND t.entity_id IN (SELECT value FROM json_each(?3)) AND " LINK                   \
     " AND (?5 IS NULL OR c.deck_id=?5) AND (CASE WHEN ?4 IS NULL THEN " CARD_VISIBLE DECK_SHOWN                        \
-    " AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=c.scope AND a.deck_id=c.deck_id)"             \
+    " AND NOT " CARD_WITHDRAWN                                                                                         \
     " ELSE EXISTS(SELECT 1 FROM local_download_members m JOIN local_deck_downloads d USING(scope,deck_id)"             \
     " WHERE m.scope=t.scope AND m.deck_id=?4 AND m.kind=t.kind AND m.entity_id=t.entity_id"                            \
     " AND (" USABLE_PROGRAM_ROOT ") AND NOT EXISTS(SELECT 1 FROM local_offline_exclusions e WHERE e.scope=c.scope"     \
     " AND (e.deck_id=c.deck_id OR (t.kind='deck' AND e.deck_id=t.entity_id)))) END)"                                   \
-    " AND NOT EXISTS(SELECT 1 FROM local_sync_card_tombstones x WHERE x.scope=c.scope AND x.card_id=c.id)"
+    " AND NOT " CARD_DELETED
 
 constexpr const char* card_images = STORED_IMAGES("", "t.entity_id=c.id", "");
 constexpr const char* deck_images =
     STORED_IMAGES("JOIN local_decks d ON d.id=t.entity_id AND d.scope=t.scope",
                   "t.entity_id=d.id AND d.cover_card_id=c.id",
-                  " AND " DECK_VISIBLE
-                  " AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.id)");
+                  " AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE);
 
 }  // namespace
 

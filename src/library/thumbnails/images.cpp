@@ -78,8 +78,7 @@ Result<bool> is_cover(sql::Connection& connection, std::int64_t scope, const std
     TRY_LET(const auto found,
             connection.first_integer(
                 "SELECT EXISTS(SELECT 1 FROM local_decks d WHERE d.scope=? AND d.id=? AND d.cover_card_id=?"
-                " AND (?4 OR (" DECK_VISIBLE " AND NOT EXISTS("
-                "SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.id))))",
+                " AND (?4 OR (" DECK_VISIBLE " AND " DECK_ACCESSIBLE ")))",
                 scope, deck, card, hidden_too));
     return found == 1;
 }

@@ -15,9 +15,6 @@ namespace {
     "EXISTS(SELECT 1 FROM local_download_members m WHERE m.scope=c.scope AND m.deck_id=?2"                             \
     " AND m.kind='card' AND m.entity_id=c.id)"
 
-#define DECK_ACCESSIBLE                                                                                                \
-    "NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.id)"
-
 // ?1 scope, ?2 download root, ?3 whether hidden material counts, ?4 what to skip, ?5 whether the root is a program,
 // ?6 whether an image of any revision will do and notes need none.
 constexpr const char* targets_sql =
