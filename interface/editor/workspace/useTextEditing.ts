@@ -221,6 +221,16 @@ export function useTextEditing(session: EditorSession) {
     })
   }
 
+  async function openText(nodeId: string, at: { x: number; y: number } | null) {
+    await nextTick()
+    const element = elements.get(nodeId)
+    // It may be written in elsewhere, over the whole window.
+    if (!element?.isContentEditable) return
+    if (at) return dom.focusText(element, at.x, at.y)
+    element.focus({ preventScroll: true })
+    dom.placeCaretAtEnd(element)
+  }
+
   return {
     root,
     cell,
@@ -264,14 +274,17 @@ export function useTextEditing(session: EditorSession) {
     },
     currentRange,
 
-    async openText(nodeId: string, at: { x: number; y: number } | null) {
-      await nextTick()
-      const element = elements.get(nodeId)
-      // It may be written in elsewhere, over the whole window.
-      if (!element?.isContentEditable) return
-      if (at) return dom.focusText(element, at.x, at.y)
-      element.focus({ preventScroll: true })
-      dom.placeCaretAtEnd(element)
+    openText,
+    /** Opens a block by its menu or its row in the list, ready to write. */
+    async openBlock(nodeId: string) {
+      session.editBlock(nodeId)
+      const node = session.editingNode.value
+      if (isNodeType(node, 'text')) await openText(nodeId, null)
+      else if (isNodeType(node, 'table')) {
+        await nextTick()
+        const { rows, columns } = node.content
+        resume(nodeId, { nodeId, rowId: rows[0]!.id, columnId: columns[0]!.id })
+      }
     },
 
     setTextBlockFormat(format: dom.BlockFormat) {
