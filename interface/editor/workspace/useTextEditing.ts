@@ -1,17 +1,16 @@
 import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import type { TableCellAddress } from '@/document/rendererTypes'
 import { editedRichText, tidyEditable } from '@/document/text/richTextView'
-import { tokenHex } from '@/document/tokens'
-import type { CardNode, ColorToken, TextStyle } from '@/document/types'
+import type { CardNode } from '@/document/types'
 import { letterOf } from '@/shared/fieldKeys'
 import { pastedRichText } from '../model/pasteBlocks'
 import { cutHtml, pasteLimits, truncatedMessage } from '../model/pasteFormats'
 import { readWords } from '../model/pastedWords'
 import { setCellHtml } from '../model/tableOperations'
-import { clearFormatting, type InlineFormat } from '../text/marks'
 import * as dom from '../text/richTextDom'
 import { rangeIn, readSelection, selectRange, showSelection, type TextPlace } from '../text/selectedText'
 import { isNodeType, type EditorSession } from './session'
+import { useTextFormatting } from './useTextFormatting'
 import { useTextSteps } from './useTextSteps'
 
 /** How long typing may rest in the page before it is written into the card. Whoever reads the card doesn't wait. */
@@ -30,8 +29,6 @@ export function useTextEditing(session: EditorSession) {
   const root = shallowRef<HTMLElement | null>(null)
   const cell = shallowRef<TableCellAddress | null>(null)
   const formatting = shallowRef<dom.TextFormatting | null>(null)
-  /** What the buttons beside the colour grids apply where the block itself remembers none. */
-  const lastColors = shallowRef<{ text: ColorToken; highlight: ColorToken }>({ text: 'ink', highlight: 'yellow' })
   const elements = new Map<string, HTMLElement>()
   // A kept Range would be updated by the page at every letter; its ends alone cost nothing.
   let range: StaticRange | null = null
@@ -178,7 +175,7 @@ export function useTextEditing(session: EditorSession) {
     const letter = (event.ctrlKey || event.metaKey) && !event.altKey ? letterOf(event) : ''
     const format = ({ b: 'bold', i: 'italic', u: 'underline' } as const)[letter]
     if (letter === 'z' || letter === 'y') step(letter === 'z' && !event.shiftKey ? 'undo' : 'redo')
-    else if (format) setTextInlineFormat(format)
+    else if (format) formats.setTextInlineFormat(format)
     else return
     event.preventDefault()
   }
@@ -202,24 +199,7 @@ export function useTextEditing(session: EditorSession) {
     if (root.value && id) typed(id, cell.value, root.value.innerHTML)
   }
 
-  /** What a text block remembers of its last formatting is no step of its own. */
-  function remember(change: (style: TextStyle) => void) {
-    const node = session.editingNode.value
-    settle()
-    if (isNodeType(node, 'text')) {
-      const current = session.nodeById(node.id)
-      if (isNodeType(current, 'text')) session.history.typeInto(current, (draft) => change(draft.style))
-    }
-  }
-
-  function setTextInlineFormat(format: InlineFormat) {
-    withSelection((element) => dom.applyInlineFormat(element, format))
-    const on = formatting.value?.inline.includes(format)
-    remember((style) => {
-      if (on) style.inlineFormat = format
-      else delete style.inlineFormat
-    })
-  }
+  const { remember, ...formats } = useTextFormatting(session, { root, formatting, withSelection, settle })
 
   async function openText(nodeId: string, at: { x: number; y: number } | null) {
     await nextTick()
@@ -232,6 +212,7 @@ export function useTextEditing(session: EditorSession) {
   }
 
   return {
+    ...formats,
     root,
     cell,
     formatting,
@@ -287,50 +268,6 @@ export function useTextEditing(session: EditorSession) {
       }
     },
 
-    setTextBlockFormat(format: dom.BlockFormat) {
-      withSelection((element) => dom.applyBlockFormat(element, format))
-      remember((style) => (style.blockFormat = format))
-    },
-    setTextInlineFormat,
-    setTextList(format: dom.ListFormat) {
-      withSelection((element) => dom.applyList(element, format))
-      const on = formatting.value?.list === format
-      remember((style) => {
-        if (on) style.listFormat = format
-        else delete style.listFormat
-      })
-    },
-    setTextAlign(align: dom.AlignCommand) {
-      withSelection((element) => dom.applyAlignment(element, alignValue(align)))
-      // The block's own alignment is that of every line without one: it follows only when all lines agree.
-      const lines = [...(root.value?.querySelectorAll<HTMLElement>(':scope > :is(p, h1, h2, h3), li') ?? [])]
-      const whole = lines.every((line) => getComputedStyle(line).textAlign === alignValue(align))
-      remember((style) => {
-        style.selectedAlign = align
-        if (whole) style.align = alignValue(align)
-      })
-    },
-    toggleCase: () => withSelection(dom.toggleCase),
-    lastColors,
-    setColor(token: ColorToken) {
-      lastColors.value = { ...lastColors.value, text: token }
-      withSelection((element) => dom.applyColor(element, tokenHex(token) ?? '#25384A'))
-      remember((style) => (style.color = token))
-    },
-    setHighlight(token: ColorToken) {
-      if (token !== 'transparent') lastColors.value = { ...lastColors.value, highlight: token }
-      withSelection((element) => dom.applyHighlight(element, tokenHex(token) ?? null))
-      remember((style) => (style.highlightColor = token))
-    },
-    clearFormatting() {
-      withSelection(clearFormatting)
-      remember((style) => {
-        delete style.inlineFormat
-        delete style.color
-        style.highlightColor = 'transparent'
-      })
-    },
-
     /** Pasted rich text lands at the caret, cleaned; answers whether there was any. */
     paste(data: DataTransfer): boolean {
       const words = readWords(data)
@@ -346,9 +283,6 @@ export function useTextEditing(session: EditorSession) {
     },
   }
 }
-
-export const alignValue = (align: dom.AlignCommand) =>
-  (({ justifyCenter: 'center', justifyRight: 'right', justifyFull: 'justify', justifyLeft: 'left' }) as const)[align]
 
 const sameFormatting = (a: dom.TextFormatting, b: dom.TextFormatting) =>
   a.block === b.block &&
