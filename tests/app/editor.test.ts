@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorGateway } from '@/desktop/localLibraryTypes'
 import type { CardBundle, CardNode } from '@/document/types'
 import { App, Key } from './driver'
+import { save } from './editing'
 
 // The editor's own page (see CONTRIBUTING.md) over the real library of the application.
 interface EditorPage {
@@ -27,15 +28,6 @@ async function stored(): Promise<CardBundle> {
   return card.bundle
 }
 const kinds = (nodes: CardNode[]) => nodes.map((node) => (node.type === 'shape' ? node.shape : node.type)).sort()
-
-async function save() {
-  await app.keys(Key.Control + 's')
-  // The button is disabled while the save runs, too, and undo waits for its end.
-  await app.until(() => {
-    const button = document.querySelector<HTMLButtonElement>('.workspace-actions .btn-primary')
-    return button?.disabled && button.innerText.trim() === 'Сохранить'
-  })
-}
 
 /** Gives an event of the clipboard or of drag and drop what another application would put into it. */
 function hand(
@@ -139,7 +131,7 @@ test('a new card takes every kind of block and comes back from the library as it
   await app.find('.node-image img')
   await hand('paste', '.workspace-page', { 'text/plain': 'SYN\tначало\nFIN\tконец' })
   await hand('paste', '.workspace-page', { 'text/html': '<div>Со <b>страницы</b><script>1</script></div>' })
-  await save()
+  await save(app)
   const { title, meta, document, assets } = await stored()
   expect(title).toBe('Карточка о сетях')
   expect(meta.tags).toEqual(['связь'])
@@ -207,10 +199,10 @@ test('cells of a spreadsheet become a table, though a picture of them is on the 
 test('undo goes back past a save, and what it brings back can be saved again', async () => {
   const before = (await stored()).document.nodes.length
   for (let step = 0; step < 3; step++) await app.keys(Key.Control + 'z')
-  await save()
+  await save(app)
   expect((await stored()).document.nodes).toHaveLength(before - 3)
   for (let step = 0; step < 3; step++) await app.keys(Key.Control + Key.Shift + 'z')
-  await save()
+  await save(app)
   const { document, assets } = await stored()
   expect([document.nodes.length, assets.length]).toEqual([before, 1])
 })
@@ -221,10 +213,10 @@ test('questions keep their identity when undo crosses the save that gave it', as
   await app.type('textarea[placeholder="Ответ"]', 'Три')
   await app.click('.app-dialog .btn-primary')
   await tool('Добавить текст')
-  await save()
+  await save(app)
   const [question] = (await stored()).recallItems
   await app.keys(Key.Control + 'z')
-  await save()
+  await save(app)
   expect((await stored()).recallItems).toEqual([question])
   expect(question!.id).toMatch(/^[0-9A-Z]{26}$/)
 })
@@ -242,7 +234,7 @@ test('text typed while a save runs stays and keeps the card unsaved', async () =
   await app.keys(Key.Control + 'z') // takes back what was written since the last rest
   expect(await app.text(text)).toMatch(/раздва\s*$/)
   await app.keys(Key.Escape)
-  await save()
+  await save(app)
   expect(JSON.stringify((await stored()).document)).toContain('раздва')
 })
 
@@ -271,7 +263,7 @@ test('blocks are styled, grouped, layered, locked and turned with the page', asy
   await press('.node-code', 1, true)
   await app.keys(Key.Control + 'g')
   await tool('Повернуть карточку')
-  await save()
+  await save(app)
   const { document: card } = await stored()
   const block = card.nodes.find((node) => node.type === 'shape')!
   const others = card.nodes.filter((node) => node !== block)
@@ -318,7 +310,7 @@ test('a drawing keeps its strokes as they were changed, and a link leads to anot
   await app.click('.link-results .link-target')
   await app.click('.app-dialog .btn-primary')
   await app.keys(Key.Escape)
-  await save()
+  await save(app)
   const { document: card, links } = await stored()
   expect(card.nodes.find((node) => node.type === 'drawing')).toMatchObject({
     strokes: [{ color: 'coral-deep' }],
@@ -351,7 +343,7 @@ test('in a narrow window a block is written in over the whole window', async () 
   await app.find('.focused-editor [contenteditable]')
   await app.keys(' в ячейке')
   await tool('Применить изменения и выйти')
-  await save()
+  await save(app)
   expect(JSON.stringify((await stored()).document)).toMatch(/на ладони.* в ячейке|в ячейке.*на ладони/)
   expect(JSON.stringify((await stored()).document)).not.toContain('лишнее')
 
@@ -391,7 +383,7 @@ test('the editor works in a card window beside the main one', async () => {
   await app.use((await app.windows()).find((handle) => handle !== main)!)
   await open(cardId)
   await tool('Добавить код')
-  await save()
+  await save(app)
   await app.use(main!)
   expect((await stored()).document.nodes.filter((node) => node.type === 'code')).toHaveLength(2)
 })

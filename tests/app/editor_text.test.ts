@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { EditorGateway } from '@/desktop/localLibraryTypes'
 import { App, Key } from './driver'
+import { save } from './editing'
 
 // Writing and formatting in the editor's own page (see CONTRIBUTING.md), where the web view's commands really run.
 let app: App
@@ -13,10 +14,7 @@ const pick = async (menu: string, entry: string) => {
   await app.click(`text=${entry}`)
 }
 const settled = (ms = 150) => new Promise((done) => setTimeout(done, ms))
-const html = async () => {
-  await settled()
-  return app.eval((text) => document.querySelector(text)!.innerHTML, text)
-}
+const html = () => app.eval((text) => document.querySelector(text)!.innerHTML, text)
 const undo = () => app.keys(Key.Control + 'z')
 const colour = async (menu: string, place: number) => {
   await tool(menu)
@@ -45,7 +43,7 @@ beforeEach(async () => {
 
 test('every format can be taken back by one step, and the same words stay selected', async () => {
   const plain = '<p>раз</p><p>два</p><p>три</p>'
-  expect(await html()).toBe(plain)
+  await expect.poll(html).toBe(plain)
   const formats = [
     ['Стиль текста', 'Заголовок 2', '<h1>раз</h1><h1>два</h1><h1>три</h1>'],
     ['Форматирование текста', 'ВЕРХНИЙ/нижний регистр', '<p>РАЗ</p><p>ДВА</p><p>ТРИ</p>'],
@@ -54,18 +52,16 @@ test('every format can be taken back by one step, and the same words stay select
   ] as const
   for (const [menu, entry, expected] of formats) {
     await pick(menu, entry)
-    expect(await html()).toMatch(expected)
+    await expect.poll(html).toMatch(expected)
     await undo()
-    expect(await html()).toBe(plain)
+    await expect.poll(html).toBe(plain)
     expect(await app.eval(() => getSelection()!.toString())).toBe('раз\nдва\nтри')
   }
 })
 
 test('the marker of a list item has the colour of its text, also after a save', async () => {
   const markers = async () => {
-    await app.keys(Key.Control + 's')
-    await app.until(() => document.querySelector('.workspace-actions .btn-primary:disabled'))
-    await settled(300)
+    await save(app)
     return app.eval(async () => {
       const { library } = window as unknown as {
         library: { editor: EditorGateway; reads: { readCards(query: object): Promise<{ cards: { id: string }[] }> } }
@@ -93,9 +89,9 @@ test('a palette used by keyboard right after typing works on the selected letter
   await app.keys(Key.Shift + Key.Left + Key.Left)
   await app.eval(() => document.querySelector<HTMLElement>('[aria-label="Форматирование текста"]')!.focus())
   await app.keys(Key.Enter)
-  await settled()
+  await app.find('[role=menu] :focus')
   await app.keys(Key.Enter)
-  expect(await html()).toContain('<p>три быст<b>ро</b></p>')
+  await expect.poll(html).toContain('<p>три быст<b>ро</b></p>')
 })
 
 test('what is typed after taking a highlight off is plain', async () => {
@@ -103,46 +99,43 @@ test('what is typed after taking a highlight off is plain', async () => {
   await app.keys(Key.Right)
   await colour('Открыть меню подсветки текста', 1)
   await app.keys('!')
-  expect(await html()).toMatch(/три<\/span>(<span>)?!/)
+  await expect.poll(html).toMatch(/три<\/span>(<span>)?!/)
 })
 
 test('undo in a table goes back through typing and changes of the table in their order', async () => {
   await tool('Добавить таблицу')
   await app.openBlock(block, { dx: -60, dy: 30 })
   await app.find('.card-table-cell--selected :focus')
-  const state = async () => {
-    await settled()
-    return app.eval((block) => {
+  const state = () =>
+    app.eval((block) => {
       const rows = document.querySelectorAll(`${block} tr`).length
       return [rows, (document.activeElement as HTMLElement).innerText]
     }, block)
-  }
   await app.keys('!')
   await pick('Таблица', 'Добавить строку')
   await app.keys('?')
-  expect(await state()).toEqual([3, 'SYN!?'])
-  const back = []
-  for (let step = 0; step < 3; step++) {
-    await undo()
-    back.push(await state())
-  }
-  expect(back).toEqual([
+  await expect.poll(state).toEqual([3, 'SYN!?'])
+  const back = [
     [3, 'SYN!'],
     [2, 'SYN!'],
     [2, 'SYN'],
-  ])
+  ]
+  for (const expected of back) {
+    await undo()
+    await expect.poll(state).toEqual(expected)
+  }
   await pick('Таблица', 'Удалить строку')
-  await settled()
+  await expect.poll(state).toEqual([1, 'Термин'])
   await app.keys('*')
-  expect(await state()).toEqual([1, 'Термин*'])
+  await expect.poll(state).toEqual([1, 'Термин*'])
 })
 
 test('a heading can be made bold, though its letters are heavy anyway', async () => {
   await pick('Стиль текста', 'Заголовок 3')
   await app.keys(Key.Control + 'b')
-  expect(await html()).toBe('<h2><b>раз</b></h2><h2><b>два</b></h2><h2><b>три</b></h2>')
+  await expect.poll(html).toBe('<h2><b>раз</b></h2><h2><b>два</b></h2><h2><b>три</b></h2>')
   await app.keys(Key.Control + 'b')
-  expect(await html()).toBe('<h2>раз</h2><h2>два</h2><h2>три</h2>')
+  await expect.poll(html).toBe('<h2>раз</h2><h2>два</h2><h2>три</h2>')
 })
 
 test('a formula keeps the undo of its own field', async () => {

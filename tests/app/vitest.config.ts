@@ -8,6 +8,7 @@ export default defineConfig({
     globalSetup: 'tests/app/buildEditor.ts',
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 10_000 } },
     maxWorkers: 4, // each file has an application, a web process and a display of its own
   },
 })

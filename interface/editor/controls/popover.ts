@@ -8,6 +8,8 @@ export const closePopoverKey: InjectionKey<() => void> = Symbol('close popover')
 
 let closeCurrent = () => {}
 
+export const closeOpened = () => openAlone(() => {})
+
 /** At most one panel is open, also for those who reach the buttons by keyboard. */
 export function openAlone(close: () => void) {
   closeCurrent()

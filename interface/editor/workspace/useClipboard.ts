@@ -1,5 +1,5 @@
 import type { TableCellAddress } from '@/document/rendererTypes'
-import { openAlone } from '../controls/popover'
+import { closeOpened } from '../controls/popover'
 import { turnedStrokes, type DrawingController } from '../drawing/drawingController'
 import { exceedsLimits } from '../model/editorHistory'
 import { editBundle } from '../model/bundleEdit'
@@ -101,6 +101,17 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     if (internalClipboard.commitPayload(marker)) event.preventDefault()
   }
 
+  /** Cutting blocks is copying and removing them. */
+  function onCut(event: ClipboardEvent) {
+    onCopy(event, { cut: true })
+    if (event.defaultPrevented && !isNodeType(session.editingNode.value, 'drawing') && !session.targetsBlocked.value) {
+      const ids = new Set(session.targets.value.map((node) => node.id))
+      session.leaveBlock()
+      session.commit((draft) => removeBlocks(draft, ids))
+      session.clearSelection()
+    }
+  }
+
   function onPaste(event: ClipboardEvent) {
     const data = event.clipboardData
     if (!data || event.defaultPrevented || isField(event.target)) return
@@ -124,7 +135,7 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
       return
     }
     const paste = classifyPaste({ internalPayload: marker, files, tsv, text: plain, html })
-    openAlone(() => {})
+    closeOpened()
     session.leaveBlock()
     switch (paste.kind) {
       case 'internal-nodes':
@@ -229,15 +240,4 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
   }
 
   return { onCopy, onCut, onPaste, onTextPaste, onCellPaste }
-
-  /** Cutting blocks is copying and removing them. */
-  function onCut(event: ClipboardEvent) {
-    onCopy(event, { cut: true })
-    if (event.defaultPrevented && !isNodeType(session.editingNode.value, 'drawing') && !session.targetsBlocked.value) {
-      const ids = new Set(session.targets.value.map((node) => node.id))
-      session.leaveBlock()
-      session.commit((draft) => removeBlocks(draft, ids))
-      session.clearSelection()
-    }
-  }
 }
