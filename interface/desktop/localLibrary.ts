@@ -6,6 +6,7 @@ import { stableKey } from '@/shared/stableKey'
 import { newEntityId, newOperationId } from './identifiers'
 import { createEditorGateway } from './localLibraryEditor'
 import { compareText, folderTree, LibraryIndex, sortItems } from './localLibraryIndex'
+import { LibraryPictures } from './localLibraryPictures'
 import { cardView, readCard, readProgramMaterials, readRoute, readSnapshot, type Raw } from './localLibraryRecords'
 import { implicitRoute, routeStructure, routeView } from './localLibraryRoutes'
 import {
@@ -46,9 +47,7 @@ import {
 import { StablePages } from './stablePages'
 
 const PAGE_SIZE = 30
-const THUMBNAIL_BATCH = 60
 const PARALLEL_CARDS = 8
-const KEPT_PICTURES = 1000
 const KEPT_CARDS = 8
 
 /** The library of one profile as the pages read and write it: commands of the native half behind, views in front. */
@@ -69,7 +68,7 @@ export class LocalLibraryAdapter {
   private readonly materialPages = new KeyedReadCache<{ revision: number; page: MaterialPage }>()
   private readonly viewCards = new KeyedReadCache<CardSnapshot>({ freshMs: Infinity, inactiveLimit: KEPT_CARDS })
   private readonly pages = new StablePages()
-  private readonly pictures = new Map<string, Thumbnail>()
+  private readonly pictures: LibraryPictures
   private readonly defaultRoutes = new WeakMap<LibraryIndex, Map<string, Promise<RouteRecord | null>>>()
   private readonly createdDecks = new Map<string, { id: string; lineId: string }>()
   private readonly programAdapters = new Map<string, LocalLibraryAdapter>()
@@ -81,6 +80,8 @@ export class LocalLibraryAdapter {
     this.isAccount = Array.isArray(identity)
     this.identityKey = JSON.stringify(programId && Array.isArray(identity) ? [...identity, programId] : identity)
     this.snapshots = new KeyedReadCache({ onApply: (_, index) => this.applySnapshot(index) })
+
+    this.pictures = new LibraryPictures((command) => this.send(command), programId)
 
     const adapter = this
     this.reads = {
@@ -120,7 +121,7 @@ export class LocalLibraryAdapter {
       send: (command) => this.send(command),
       mutate: (change, operation, derive) => this.mutate(change, operation, derive),
       index: () => this.index(),
-      thumbnails: (kind, ids) => this.thumbnails(kind, ids),
+      thumbnails: (kind, ids) => this.pictures.read(kind, ids),
       invalidate: () => this.invalidate(),
     })
   }
@@ -161,7 +162,7 @@ export class LocalLibraryAdapter {
   }
 
   invalidateThumbnails(cardIds: string[]) {
-    for (const id of cardIds) this.pictures.delete(id)
+    this.pictures.forget(cardIds)
     this.invalidate({ type: 'thumbnails', cardIds })
   }
 
@@ -178,7 +179,7 @@ export class LocalLibraryAdapter {
     const key = stableKey([this.revisionNow.value, 'materials', query])
     const { items, unfilteredTotal, folderCounts } = index.materials(query)
     const page = cursor ? this.pages.next<MaterialItem>(key, cursor, PAGE_SIZE) : this.pages.open(key, items, PAGE_SIZE)
-    const covers = await this.thumbnails(
+    const covers = await this.pictures.read(
       'deck',
       page.items.flatMap((item) => (item.type === 'deck' ? item.deck.id : [])),
     )
@@ -187,7 +188,7 @@ export class LocalLibraryAdapter {
       page.items.map(async (item): Promise<MaterialItem> => {
         if (item.type === 'program') {
           const record = index.snapshot.programs.find(({ summary }) => summary.id === item.program.id)
-          const thumbnail = await this.programCover(item.program.id, record?.coverCardId)
+          const thumbnail = await this.pictures.ofProgram(item.program.id, record?.coverCardId)
           return { ...item, program: { ...item.program, thumbnail: thumbnail ?? item.program.thumbnail } }
         }
         const { deck } = item
@@ -199,11 +200,6 @@ export class LocalLibraryAdapter {
       }),
     )
     return { items: withPictures, nextCursor: page.nextCursor, total: items.length, unfilteredTotal, folderCounts }
-  }
-
-  private async programCover(programId: string, cardId?: string | null) {
-    if (!cardId) return null
-    return (await this.thumbnails('card', [cardId], programId)).get(cardId) ?? null
   }
 
   private async readCards(query: CardQuery): Promise<CardPage> {
@@ -221,7 +217,7 @@ export class LocalLibraryAdapter {
   }
 
   private async cardPage({ items, nextCursor }: { items: CardRecord[]; nextCursor: string | null }): Promise<CardPage> {
-    const thumbnails = await this.picturesOf(items)
+    const thumbnails = await this.pictures.ofCards(items)
     return { cards: items.map((card) => cardView(card, thumbnails.get(card.id) ?? null)), nextCursor }
   }
 
@@ -237,27 +233,8 @@ export class LocalLibraryAdapter {
     return cards.map((card) => index.cards.get(card.id) ?? readCard(card))
   }
 
-  /** A long list is read again after many an edit: the picture of an unchanged card is not fetched twice. */
-  private async picturesOf(cards: { id: string; localRevision: number }[]) {
-    const pictures = new Map<string, Thumbnail>()
-    for (const { id, localRevision } of cards) {
-      const known = this.pictures.get(id)
-      if (known?.version === localRevision) pictures.set(id, known)
-    }
-    const missing = cards.filter(({ id }) => !pictures.has(id))
-    for (const [id, thumbnail] of await this.readCardThumbnails(missing.map(({ id }) => id))) {
-      pictures.set(id, thumbnail)
-      if (thumbnail.status === 'ready') this.pictures.set(id, thumbnail)
-    }
-    for (const id of this.pictures.keys()) {
-      if (this.pictures.size <= KEPT_PICTURES) break
-      this.pictures.delete(id)
-    }
-    return pictures
-  }
-
   readCardThumbnails(ids: string[]) {
-    return this.thumbnails('card', ids)
+    return this.pictures.read('card', ids)
   }
 
   /** Kept until the material changes, so that a screen can read the next card before it is wanted. */
@@ -380,7 +357,7 @@ export class LocalLibraryAdapter {
     const page = cursor
       ? this.pages.next<DeckCardView>(key, cursor, limit)
       : this.pages.open(key, await this.orderedDeckCards(deckRef, filter), limit)
-    const thumbnails = await this.picturesOf(page.items)
+    const thumbnails = await this.pictures.ofCards(page.items)
     return {
       cards: page.items.map((card) => ({ ...card, thumbnail: thumbnails.get(card.id) ?? null })),
       nextCursor: page.nextCursor,
@@ -431,13 +408,13 @@ export class LocalLibraryAdapter {
     const { program, onlineOnlyDeckIds, restoringDeckIds, decks } = index.snapshot as ProgramMaterials
     if (!program) throw new Error('Программа недоступна на устройстве.')
     const [cover, covers, pictures] = await Promise.all([
-      this.programCover(programId, program.coverCardId),
-      this.thumbnails(
+      this.pictures.ofProgram(programId, program.coverCardId),
+      this.pictures.read(
         'deck',
         decks.map((deck) => deck.id),
         programId,
       ),
-      this.thumbnails('card', [...index.cards.keys()], programId),
+      this.pictures.read('card', [...index.cards.keys()], programId),
     ])
     return {
       program: { ...program.summary, thumbnail: cover ?? program.summary.thumbnail },
@@ -675,19 +652,6 @@ export class LocalLibraryAdapter {
     } catch {
       // Only a number beside the synchronisation button: the next snapshot brings it.
     }
-  }
-
-  private async thumbnails(kind: 'card' | 'deck', ids: string[], program = this.options.programId) {
-    const found = new Map<string, Thumbnail>()
-    const wanted = [...new Set(ids)]
-    for (let start = 0; start < wanted.length; start += THUMBNAIL_BATCH) {
-      const answer = await this.send<Record<string, Thumbnail>>({
-        type: 'thumbnails',
-        request: { type: 'read_batch', kind, program, ids: wanted.slice(start, start + THUMBNAIL_BATCH) },
-      })
-      for (const [id, thumbnail] of Object.entries(answer)) found.set(id, thumbnail)
-    }
-    return found
   }
 
   private async send<Answer = Raw>(command: Raw): Promise<Answer> {
