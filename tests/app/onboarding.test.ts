@@ -34,7 +34,7 @@ test('it is read from the first card to the last', async () => {
     if (card < 20) await app.keys(Key.Right)
   }
   await app.click('text=хорошему вопросу')
-  expect(await app.text('[role=dialog]')).toContain('Один вопрос — одна мысль')
+  await expect.poll(() => app.text('[role=dialog]')).toContain('Один вопрос — одна мысль')
 })
 
 test('once removed it stays away', async () => {
