@@ -45,9 +45,12 @@ export interface AppOptions {
 const running = new Set<App>()
 process.once('exit', () => running.forEach((app) => app.abandon()))
 
-const freePort = () =>
+/** Of an address of its own: the port may be taken between asking and using it, by the driver of another test. */
+const ownHost = () => `127.${[0, 0, 0].map(() => 1 + Math.floor(Math.random() * 254)).join('.')}`
+
+const freePort = (host: string) =>
   new Promise<number>((done) => {
-    const server = createServer().listen(0, '127.0.0.1', () => {
+    const server = createServer().listen(0, host, () => {
       const { port } = server.address() as { port: number }
       server.close(() => done(port))
     })
@@ -122,10 +125,14 @@ export class App {
 
   private async connect(args: string[], limit: AbortSignal) {
     this.limit = limit
-    const port = await freePort()
-    this.address = `http://127.0.0.1:${port}`
+    const host = ownHost()
+    const port = await freePort(host)
+    this.address = `http://${host}:${port}`
     const output = process.env.SORVELA_VERBOSE ? 'inherit' : 'ignore'
-    this.driver = spawn('WebKitWebDriver', [`--port=${port}`], { env: this.env, stdio: ['ignore', output, output] })
+    this.driver = spawn('WebKitWebDriver', [`--host=${host}`, `--port=${port}`], {
+      env: this.env,
+      stdio: ['ignore', output, output],
+    })
     const browser = { binary: this.binary, args }
     const capabilities = { alwaysMatch: { 'webkitgtk:browserOptions': browser } }
     for (let attempt = 0; ; ++attempt) {
