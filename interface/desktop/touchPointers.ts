@@ -19,20 +19,16 @@ interface Finger extends Place {
 
 const farFrom = (a: Place, b: Place) => Math.hypot(a.x - b.x, a.y - b.y) > slop
 
-function lineage(element: Element | null): CSSStyleDeclaration[] {
-  return element ? [getComputedStyle(element), ...lineage(element.parentElement)] : []
-}
-
 /** Whether a drag from here is for the web view, which scrolls, and not for the page. */
 function scrolls(from: Element, across: boolean): boolean {
-  if (lineage(from).some((style) => style.touchAction === 'none')) return false
-  if ((window.visualViewport?.scale ?? 1) > 1) return true
+  let scrolling = (window.visualViewport?.scale ?? 1) > 1
   for (let element: Element | null = from; element; element = element.parentElement) {
+    const { touchAction, overflowX, overflowY } = getComputedStyle(element)
+    if (touchAction === 'none') return false
     const longer = across ? element.scrollWidth > element.clientWidth : element.scrollHeight > element.clientHeight
-    const style = getComputedStyle(element)
-    if (longer && /auto|scroll/.test(across ? style.overflowX : style.overflowY)) return true
+    scrolling ||= longer && /auto|scroll/.test(across ? overflowX : overflowY)
   }
-  return false
+  return scrolling
 }
 
 /**
