@@ -1,8 +1,8 @@
 import { createLocalLearning } from '@/learning/localLearning'
 import { DeckImportError, type ImportArchive } from '@/library/archiveImport'
 import { archives, errorMessage, localLibrary, type InstallationIdentity } from './bridge'
-import { LocalLibraryAdapter } from './localLibrary'
-import { LocalThumbnails } from './localThumbnails'
+import { LocalLibraryAdapter } from '@/material/localLibrary'
+import { LocalThumbnails } from '@/material/thumbnails'
 import type { PendingWrites } from './pendingWrites'
 
 /** Everything the screens work through while no account is used: the library of this device alone. */

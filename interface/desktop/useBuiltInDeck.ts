@@ -3,7 +3,7 @@ import type { DeviceActions } from '@/library/materials'
 import { useUiStore } from '@/shared/ui'
 import { errorMessage, localLibrary } from './bridge'
 import type { InstallationProfile } from './installationProfile'
-import type { DeckView } from './localLibraryTypes'
+import type { DeckView } from '@/material/types'
 
 const builtInDeckId = '01M49THV00HM52H949E3WZE96Y'
 

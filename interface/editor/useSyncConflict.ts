@@ -1,5 +1,5 @@
 import { ref, shallowRef, watch } from 'vue'
-import type { CardConflict, EditorGateway } from '@/desktop/localLibraryTypes'
+import type { CardConflict, EditorGateway } from '@/material/types'
 import { useUiStore } from '@/shared/ui'
 
 const questions = {

@@ -1,7 +1,7 @@
 import { inject, ref, type InjectionKey, type Ref } from 'vue'
 import { localLibrary, type Identity } from '@/desktop/bridge'
 import { newEntityId, newOperationId } from '@/desktop/identifiers'
-import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
+import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import { errorCode, errorMessage } from '@/shared/errors'
 import { KeyedReadCache } from '@/shared/keyedReadCache'
 import * as figures from './localStatistics'

@@ -1,4 +1,4 @@
-import type { CardSnapshot, DeckStudy, StudyRoute } from '@/desktop/localLibraryTypes'
+import type { CardSnapshot, DeckStudy, StudyRoute } from '@/material/types'
 
 export interface StatelessPlace {
   route: StudyRoute

@@ -1,5 +1,5 @@
-import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
-import type { CardSnapshot } from '@/desktop/localLibraryTypes'
+import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import type { CardSnapshot } from '@/material/types'
 import { causeCode } from '@/library/failure'
 import { LearningRouteUpdated, routeUpdatedProblems } from './learningRouteUpdated'
 import {

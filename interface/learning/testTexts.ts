@@ -1,4 +1,4 @@
-import { pluralForm } from '@/library/text'
+import { pluralForm } from '@/shared/text'
 import type { TestView } from './testEngine'
 
 /** The words of a test by its kind. */

@@ -1,5 +1,5 @@
-import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
-import type { StudyRoute } from '@/desktop/localLibraryTypes'
+import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import type { StudyRoute } from '@/material/types'
 import { LearningRouteUpdated, routeUpdatedProblems, type AssessmentKind } from './learningRouteUpdated'
 import { questionDefinition, type QuestionSnapshot, type QuizAnswer } from './quizAttempt'
 import { secondsIso } from './reviewScheduler'

@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
+import type { LocalLibraryAdapter } from '@/material/localLibrary'
 
 /** Calls the session when the material may have changed. What the session itself stores is on its screen already. */
 export function useMaterialChanges(library: LocalLibraryAdapter, refresh: () => unknown) {

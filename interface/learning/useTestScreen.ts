@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import type { DeckStudy, DeckView } from '@/desktop/localLibraryTypes'
+import type { DeckStudy, DeckView } from '@/material/types'
 import type { ToastType } from '@/shared/ui'
 import type { LocalLearning } from './localLearning'
 import type { QuizAnswer } from './quizAttempt'

@@ -1,4 +1,4 @@
 import { defineAsyncComponent } from 'vue'
 
 /** The card editor is the heaviest part of the interface: it loads when a card is first edited. */
-export const ApiCardEditModal = defineAsyncComponent(() => import('@/editor/ApiCardEditModal.vue'))
+export const CardEditDialog = defineAsyncComponent(() => import('@/editor/CardEditDialog.vue'))

@@ -1,6 +1,6 @@
 /** Groups the cards of a deck by the sections of a study route. */
 
-import { UNSECTIONED, type DeckCardView, type StudyRoute } from '@/desktop/localLibraryTypes'
+import { UNSECTIONED, type DeckCardView, type StudyRoute } from '@/material/types'
 
 export interface CardSectionGroup {
   key: string

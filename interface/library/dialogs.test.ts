@@ -1,7 +1,7 @@
 import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
+import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import { useUiStore } from '@/shared/ui'
 import CardSelectionsModal from './CardSelectionsModal.vue'
 import StudyRouteEditorModal from './StudyRouteEditorModal.vue'

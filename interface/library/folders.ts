@@ -1,6 +1,6 @@
 /** Walks through the folder tree. */
 
-import type { FolderNode } from '@/desktop/localLibraryTypes'
+import type { FolderNode } from '@/material/types'
 
 export function* allFolders(folders: FolderNode[]): Generator<FolderNode> {
   for (const folder of folders) {

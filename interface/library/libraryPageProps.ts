@@ -1,5 +1,5 @@
-import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
-import type { DeckView, LibraryReads, ProgramSummary } from '@/desktop/localLibraryTypes'
+import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import type { DeckView, LibraryReads, ProgramSummary } from '@/material/types'
 import type { ImportArchive } from './archiveImport'
 import type { DeckArchiveExport } from './deckExport'
 import type { DeviceActions } from './materials'

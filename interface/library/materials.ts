@@ -1,6 +1,6 @@
 /** What the library calls its materials, and what may be done with them. */
 
-import type { DeckView } from '@/desktop/localLibraryTypes'
+import type { DeckView } from '@/material/types'
 import type { IconName } from '@/shared/icons'
 import type { ConfirmOptions } from '@/shared/ui'
 

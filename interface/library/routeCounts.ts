@@ -1,6 +1,6 @@
 /** Counts beside the study routes of a deck and their sections. */
 
-import { UNSECTIONED, type StudyRoute } from '@/desktop/localLibraryTypes'
+import { UNSECTIONED, type StudyRoute } from '@/material/types'
 
 export type RouteCountKind = 'cards' | 'quizzes' | 'diagnostic-quizzes'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { UNSECTIONED } from '@/desktop/localLibraryTypes'
+import { UNSECTIONED } from '@/material/types'
 import { canGroupBy, groupCards } from './cardSections'
 import { sectionCount } from './routeCounts'
 import { deckCards, studyRoute } from './testViews'

@@ -7,7 +7,7 @@ import type {
   ProgramDeckSummary,
   ProgramSummary,
   Thumbnail,
-} from '@/desktop/localLibraryTypes'
+} from '@/material/types'
 
 type Raw = Record<string, unknown>
 

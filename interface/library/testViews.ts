@@ -1,8 +1,8 @@
 /** Small views for tests: a case names only what it is about. */
 
-import { LibraryIndex } from '@/desktop/localLibraryIndex'
-import { readSnapshot } from '@/desktop/localLibraryRecords'
-import type { DeckCardView, DeckView, StudyRoute } from '@/desktop/localLibraryTypes'
+import { LibraryIndex } from '@/material/libraryIndex'
+import { readSnapshot } from '@/material/records'
+import type { DeckCardView, DeckView, StudyRoute } from '@/material/types'
 
 export function deckView(more: Partial<DeckView> = {}, can: Partial<DeckView['capabilities']> = {}): DeckView {
   const deck = { id: 'deck', lineId: 'line', title: 'Колода', kind: more.kind ?? 'deck', createdAt: 0, cardIds: [] }

@@ -1,4 +1,4 @@
-import type { Thumbnail } from '@/desktop/localLibraryTypes'
+import type { Thumbnail } from '@/material/types'
 
 export function placeholderText(thumbnail: Thumbnail | null | undefined, emptyText?: string, loading = false): string {
   const status = thumbnail?.status ?? 'missing'

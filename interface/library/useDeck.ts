@@ -1,6 +1,6 @@
 import { onBeforeUnmount, ref, shallowRef } from 'vue'
-import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
-import type { DeckStudy, DeckView } from '@/desktop/localLibraryTypes'
+import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import type { DeckStudy, DeckView } from '@/material/types'
 import { useLocalLearning } from '@/learning/localLearning'
 import type { ReviewSummary } from '@/learning/reviewAdapter'
 import { causeCode, failureText } from './failure'

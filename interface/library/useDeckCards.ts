@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef, watch, type Ref } from 'vue'
-import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
-import type { DeckCardQuery, DeckCardView, SortOrder, StudyRoute, Thumbnail } from '@/desktop/localLibraryTypes'
+import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import type { DeckCardQuery, DeckCardView, SortOrder, StudyRoute, Thumbnail } from '@/material/types'
 import { canGroupBy, groupCards } from './cardSections'
 import { usePagedCards } from './usePagedCards'
 

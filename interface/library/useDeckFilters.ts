@@ -1,6 +1,6 @@
 import { computed, onBeforeUnmount, ref, watch, type Ref } from 'vue'
-import { UNSECTIONED, type DeckStudy, type DeckView, type StudyRoute } from '@/desktop/localLibraryTypes'
-import { collapseSpaces, isSearchable, normalizeText } from './text'
+import { UNSECTIONED, type DeckStudy, type DeckView, type StudyRoute } from '@/material/types'
+import { collapseSpaces, isSearchable, normalizeText } from '@/shared/text'
 import type { DeckCardFilters } from './useDeckCards'
 import { useQueryFilters } from './useQueryFilters'
 

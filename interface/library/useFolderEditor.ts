@@ -1,6 +1,6 @@
 import { reactive } from 'vue'
-import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
-import type { FolderNode } from '@/desktop/localLibraryTypes'
+import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import type { FolderNode } from '@/material/types'
 import { useUiStore } from '@/shared/ui'
 import { failureText } from './failure'
 import { allFolders } from './folders'

@@ -1,5 +1,5 @@
 import { computed, onBeforeUnmount, ref, shallowRef, watch, type Ref } from 'vue'
-import type { LibraryReads, MaterialItem, MaterialPage, MaterialQuery } from '@/desktop/localLibraryTypes'
+import type { LibraryReads, MaterialItem, MaterialPage, MaterialQuery } from '@/material/types'
 import { runWithIncidentEvent } from '@/incident/trail'
 import { stableKey } from '@/shared/stableKey'
 import { LIST_CHANGED } from '@/desktop/stablePages'

@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef } from 'vue'
-import type { CardPage, CardView, Thumbnail } from '@/desktop/localLibraryTypes'
+import type { CardPage, CardView, Thumbnail } from '@/material/types'
 import { LIST_CHANGED } from '@/desktop/stablePages'
 
 export const CARD_PAGE_SIZE = 30

@@ -1,11 +1,11 @@
 import { ref } from 'vue'
 import { useRouter } from 'vue-router'
-import type { LocalLibraryAdapter } from '@/desktop/localLibrary'
-import type { DeckStudy, DeckView, StudyRoute } from '@/desktop/localLibraryTypes'
+import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import type { DeckStudy, DeckView, StudyRoute } from '@/material/types'
 import { useLocalLearning } from '@/learning/localLearning'
 import { useUiStore } from '@/shared/ui'
 import { failureText } from './failure'
-import { startRouteTest } from './routeTest'
+import { startRouteTest } from './startRouteTest'
 
 /** The route a test of the whole deck goes along: the one the learner is on, else the deck's own. */
 export function testRoute({ routes, defaultRoute, lastStartedRouteId, cta }: DeckStudy): StudyRoute | undefined {

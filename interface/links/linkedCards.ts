@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
-import type { ResolvedLinkTarget, Thumbnail } from '@/desktop/localLibraryTypes'
+import type { ResolvedLinkTarget, Thumbnail } from '@/material/types'
 import type { CardLink, CardReference, Orientation } from '@/document/types'
 
 type LinkState = 'available' | 'loading' | 'failed' | 'unavailable'

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { EditorGateway } from '@/desktop/localLibraryTypes'
+import type { EditorGateway } from '@/material/types'
 import type { CardBundle, CardNode } from '@/document/types'
 import { App, Key } from './driver'
 import { save } from './editing'

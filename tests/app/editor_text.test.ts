@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import type { EditorGateway } from '@/desktop/localLibraryTypes'
+import type { EditorGateway } from '@/material/types'
 import { App, Key } from './driver'
 import { save } from './editing'
 

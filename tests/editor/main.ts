@@ -6,7 +6,7 @@ import { createInstallationProfile } from '@/desktop/installationProfile'
 import { events, session } from '@/desktop/bridge'
 import { PendingWrites } from '@/desktop/pendingWrites'
 import { answerCloseRequest } from '@/desktop/windowClose'
-import ApiCardEditModal from '@/editor/ApiCardEditModal.vue'
+import CardEditDialog from '@/editor/CardEditDialog.vue'
 import { installFieldKeys } from '@/shared/fieldKeys'
 import GlobalConfirm from '@/shared/GlobalConfirm.vue'
 import GlobalToast from '@/shared/GlobalToast.vue'
@@ -32,7 +32,7 @@ const opened = shallowRef<{ cardId: string | null } | null>(null)
 
 const page = defineComponent(() => () => [
   opened.value
-    ? h(ApiCardEditModal, {
+    ? h(CardEditDialog, {
         ...opened.value,
         deckId: deck.id,
         gateway: library.editor,

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import type { CardBundle } from '@/document/types'
-import type { CardSnapshot, CommitOptions } from '@/desktop/localLibraryTypes'
+import type { CardSnapshot, CommitOptions } from '@/material/types'
 import { trailSnapshot } from '@/incident/trail'
 import { imageBlock, localImage, testCard } from '../testCards'
 import { createEditorPersistence } from './editorPersistence'

@@ -1,5 +1,5 @@
 import { dropUnusedLocalAssets, localDocumentHash } from '@/document/bundle'
-import type { CardSnapshot, EditorGateway } from '@/desktop/localLibraryTypes'
+import type { CardSnapshot, EditorGateway } from '@/material/types'
 import { runWithIncidentEvent } from '@/incident/trail'
 import type { CardAsset, CardBundle } from '@/document/types'
 

@@ -1,5 +1,5 @@
 import { computed, nextTick, shallowRef } from 'vue'
-import type { EditorGateway, LinkTarget } from '@/desktop/localLibraryTypes'
+import type { EditorGateway, LinkTarget } from '@/material/types'
 import { translate } from '@/document/dictionary'
 import { extractCardLinks, refreshCardLinks, registerCardReference } from '@/document/references'
 import { escapeHtml } from '@/document/richText'

@@ -1,5 +1,5 @@
 import { ref, shallowRef } from 'vue'
-import type { CardSnapshot } from '@/desktop/localLibraryTypes'
+import type { CardSnapshot } from '@/material/types'
 
 /** The card of the question on the screen. A late answer for an earlier question is dropped. */
 export function useContextCard(read: (cardId: string) => Promise<CardSnapshot>) {

@@ -1,5 +1,5 @@
 import { onBeforeUnmount, shallowRef, watch } from 'vue'
-import type { CardSnapshot } from '@/desktop/localLibraryTypes'
+import type { CardSnapshot } from '@/material/types'
 
 /** Long enough for the present card to be on the screen first. */
 const PAUSE = 150

@@ -2,10 +2,10 @@ import { beforeEach, expect, test } from 'vitest'
 import { newDocument } from '@/document/factories'
 import type { CardBundle } from '@/document/types'
 import { LocalLibraryAdapter } from './localLibrary'
-import type { Raw } from './localLibraryRecords'
-import type { LocalLibraryOptions } from './localLibraryTypes'
-import { PendingWrites } from './pendingWrites'
-import { LIST_CHANGED } from './stablePages'
+import type { Raw } from './records'
+import type { LocalLibraryOptions } from './types'
+import { PendingWrites } from '@/desktop/pendingWrites'
+import { LIST_CHANGED } from '@/desktop/stablePages'
 
 /** Answers commands from a small library; `fail` makes the next command of a type fail. */
 let library: Raw

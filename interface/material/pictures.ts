@@ -1,4 +1,4 @@
-import type { Thumbnail } from './localLibraryTypes'
+import type { Thumbnail } from './types'
 
 const BATCH = 60
 const KEPT = 1000

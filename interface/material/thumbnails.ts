@@ -1,5 +1,5 @@
-import type { Identity } from './bridge'
-import { localLibrary, renderThumbnail } from './bridge'
+import type { Identity } from '@/desktop/bridge'
+import { localLibrary, renderThumbnail } from '@/desktop/bridge'
 
 interface Target {
   kind: 'card' | 'deck'

@@ -1,7 +1,7 @@
 /** Study routes as the pages show them, and as an edit sends them back. */
 
-import { newEntityId } from './identifiers'
-import type { LibraryIndex } from './localLibraryIndex'
+import { newEntityId } from '@/desktop/identifiers'
+import type { LibraryIndex } from './libraryIndex'
 import type {
   CardRecord,
   RouteInput,
@@ -10,7 +10,7 @@ import type {
   RouteStructureItem,
   StudyRoute,
   StudyRouteItem,
-} from './localLibraryTypes'
+} from './types'
 
 /** A short test takes this many questions of each section. */
 const DIAGNOSTIC_QUIZZES = 3

@@ -1,14 +1,14 @@
 import { markRaw, shallowRef } from 'vue'
-import { compareRussian, normalizeText } from '@/library/text'
+import { compareRussian, normalizeText } from '@/shared/text'
 import { HttpError } from '@/shared/errors'
 import { KeyedReadCache } from '@/shared/keyedReadCache'
 import { stableKey } from '@/shared/stableKey'
-import { newEntityId, newOperationId } from './identifiers'
-import { createEditorGateway } from './localLibraryEditor'
-import { compareText, folderTree, LibraryIndex, sortItems } from './localLibraryIndex'
-import { LibraryPictures } from './localLibraryPictures'
-import { cardView, readCard, readProgramMaterials, readRoute, readSnapshot, type Raw } from './localLibraryRecords'
-import { implicitRoute, routeStructure, routeView } from './localLibraryRoutes'
+import { newEntityId, newOperationId } from '@/desktop/identifiers'
+import { createEditorGateway } from './cardEditing'
+import { compareText, folderTree, LibraryIndex, sortItems } from './libraryIndex'
+import { LibraryPictures } from './pictures'
+import { cardView, readCard, readProgramMaterials, readRoute, readSnapshot, type Raw } from './records'
+import { implicitRoute, routeStructure, routeView } from './routes'
 import {
   UNSECTIONED,
   type CardChange,
@@ -43,8 +43,8 @@ import {
   type StudyRoute,
   type Thumbnail,
   type UpdateDeckInput,
-} from './localLibraryTypes'
-import { StablePages } from './stablePages'
+} from './types'
+import { StablePages } from '@/desktop/stablePages'
 
 const PAGE_SIZE = 30
 const PARALLEL_CARDS = 8

@@ -1,7 +1,7 @@
 /** Everything the pages read from one snapshot of the library, worked out in memory. No commands, no Vue. */
 
-import { compareRussian, normalizeText } from '@/library/text'
-import { isoTime } from './localLibraryRecords'
+import { compareRussian, normalizeText } from '@/shared/text'
+import { isoTime } from './records'
 import type {
   CardRecord,
   DeckCapabilities,
@@ -16,7 +16,7 @@ import type {
   ProgramMaterials,
   SortOrder,
   Tag,
-} from './localLibraryTypes'
+} from './types'
 
 export interface LibraryRights {
   canWrite: boolean

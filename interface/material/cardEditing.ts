@@ -1,10 +1,10 @@
 import { extractCardLinks, referenceKey } from '@/document/references'
 import type { CardAsset, CardBundle } from '@/document/types'
 import { stableKey } from '@/shared/stableKey'
-import { base64ToBytes, fileToBase64 } from './fileData'
-import { newEntityId } from './identifiers'
-import type { LibraryIndex } from './localLibraryIndex'
-import { cardView, readCard, type Raw } from './localLibraryRecords'
+import { base64ToBytes, fileToBase64 } from '@/desktop/fileData'
+import { newEntityId } from '@/desktop/identifiers'
+import type { LibraryIndex } from './libraryIndex'
+import { cardView, readCard, type Raw } from './records'
 import type {
   CardChange,
   CardConflict,
@@ -16,7 +16,7 @@ import type {
   LocalLibraryOptions,
   ResolvedLinkTarget,
   Thumbnail,
-} from './localLibraryTypes'
+} from './types'
 
 /** What the gateway uses of its adapter. */
 export interface GatewayHost {

@@ -11,7 +11,7 @@ import type {
   RouteRecord,
   RouteStructure,
   Thumbnail,
-} from './localLibraryTypes'
+} from './types'
 
 export type Raw = Record<string, any>
 
