@@ -1,6 +1,6 @@
 /** Props and events of the card renderer: `ReadonlyCardSurface.vue` (a page) and `CardNodeView.vue` (one node). */
 
-import type { CardBundle, CardNode, DrawingStroke, ImageCrop } from './types'
+import type { CardBundle, CardNode, ImageCrop } from './types'
 
 export type SurfaceScaleMode = 'fit-inside' | 'fit-width' | 'short-side'
 
@@ -8,7 +8,6 @@ export interface ReadonlyCardSurfaceProps {
   bundle: CardBundle
   activeCardLinkTargetId?: string
   cardLinksEnabled?: boolean
-  cardLinkTooltips?: CardLinkTooltips
   /** Drawing for a picture or for paper: fixed size, links dead. */
   capture?: boolean
   fitToContainer?: boolean
@@ -25,11 +24,6 @@ export interface CardLinkEvents {
   cardLinkPointerEnter: [target: string]
   cardLinkPointerLeave: [target: string]
 }
-
-export type ReadonlyCardSurfaceEvents = CardLinkEvents
-
-/** Link target → text shown as the link's title. */
-export type CardLinkTooltips = ReadonlyMap<string, string> | Readonly<Record<string, string>>
 
 export interface PageSize {
   width: number
@@ -52,26 +46,20 @@ export interface CardNodeViewProps {
   gridStep?: number
   isEditing?: boolean
   textSelectable?: boolean
-  focusedTextEditing?: boolean
-  focusedBlockEditing?: boolean
+  /** The block has the whole window for itself. */
+  focusedEditing?: boolean
   cardLinksEnabled?: boolean
-  cardLinksInteractive?: boolean
-  cardLinkTooltips?: CardLinkTooltips
   unavailableCardLinkTargets?: ReadonlySet<string>
   activeCardLinkTargetId?: string
   formulaMode?: FormulaViewMode
   diagramEditorMode?: DiagramViewMode
   drawingSurface?: PageSize
-  /** Strokes being drawn, shown above the stored ones. */
-  drawingDrafts?: DrawingStroke[]
   /** Indexes of stored strokes not to draw. */
   drawingHiddenStrokes?: ReadonlySet<number> | readonly number[]
   /** Replaces the stored crop while the learner crops. */
   imageCrop?: ImageCrop | null
   isCroppingImage?: boolean
   selectedTableCells?: TableCellAddress[]
-  /** A counter; a change asks for the overflow marks to be measured again. */
-  layoutMeasurementVersion?: number
   bindTextElement?: (element: HTMLElement | null, node: CardNode) => void
 }
 
@@ -80,7 +68,6 @@ export interface CardNodeViewEvents extends CardLinkEvents {
   textInput: [node: CardNode, html: string]
   textBlur: [node: CardNode, event: FocusEvent]
   textPaste: [node: CardNode, event: ClipboardEvent]
-  textPointerDown: [node: CardNode, event: PointerEvent]
   tableCellFocus: [cell: TableCellAddress, event: FocusEvent]
   tableCellInput: [node: CardNode, rowId: string, columnId: string, html: string]
   tableCellBlur: [cell: TableCellAddress, event: FocusEvent]
@@ -93,16 +80,10 @@ export interface CardNodeViewEvents extends CardLinkEvents {
   tableColumnResizeByKeyboard: [node: CardNode, boundary: number, delta: number]
   tableRowResizePointerDown: [node: CardNode, boundary: number, event: PointerEvent]
   tableRowResizeByKeyboard: [node: CardNode, boundary: number, delta: number]
-  codeFocus: [node: CardNode, event: FocusEvent]
   codeInput: [node: CardNode, code: string]
-  codeBlur: [node: CardNode, event: FocusEvent]
-  formulaFocus: [node: CardNode]
   formulaInput: [node: CardNode, latex: string]
-  formulaBlur: [node: CardNode]
   formulaEscape: [node: CardNode]
-  diagramFocus: [node: CardNode]
   diagramSourceInput: [node: CardNode, source: string]
-  diagramBlur: [node: CardNode]
   diagramEscape: [node: CardNode]
   imageCropPointerDown: [node: CardNode, event: PointerEvent]
 }

@@ -1,5 +1,6 @@
 import { ref, shallowRef, watch } from 'vue'
 import type { CardConflict, EditorGateway } from '@/material/types'
+import { errorText } from '@/shared/errors'
 import { useUiStore } from '@/shared/ui'
 
 const questions = {
@@ -57,7 +58,7 @@ export function useSyncConflict({ gateway, card, shown, settled }: ConflictHost)
       conflict.value = null
       await settled(choice)
     } catch (failure) {
-      const message = (failure as Error | null)?.message || 'Не удалось применить версию.'
+      const message = errorText(failure, 'Не удалось применить версию.')
       if (shown()) error.value = message
       else ui.showToast(message, 'error')
     } finally {

@@ -11,9 +11,9 @@ export interface UiError {
 const member = (error: unknown, key: string) =>
   typeof error === 'object' && error !== null ? (error as Record<string, unknown>)[key] : undefined
 
-export function errorMessage(error: unknown): string {
+export function errorMessage(error: unknown, otherwise = 'Не удалось выполнить действие.'): string {
   const message = member(error, 'message')
-  return typeof message === 'string' ? message : 'Не удалось выполнить действие.'
+  return typeof message === 'string' && message ? message : otherwise
 }
 
 export function errorCode(error: unknown): string | undefined {
@@ -22,7 +22,8 @@ export function errorCode(error: unknown): string | undefined {
 }
 
 /** The shell's own commands (closing, printing, the browser) reject with a ready text. */
-export const errorText = (error: unknown) => (typeof error === 'string' ? error : errorMessage(error))
+export const errorText = (error: unknown, otherwise?: string) =>
+  typeof error === 'string' && error ? error : errorMessage(error, otherwise)
 
 export function httpErrorMessage(status: number, data: unknown): string {
   const text = [member(data, 'message'), member(member(data, 'error'), 'message')].find(

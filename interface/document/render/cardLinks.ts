@@ -1,10 +1,8 @@
-import type { CardLinkEvents, CardLinkTooltips } from '../rendererTypes'
+import type { CardLinkEvents } from '../rendererTypes'
 
 export interface CardLinkState {
   enabled: boolean
-  interactive: boolean
   activeTarget?: string
-  tooltips?: CardLinkTooltips
   unavailable?: ReadonlySet<string>
 }
 
@@ -14,27 +12,18 @@ export function cardLinkTarget(anchor: HTMLElement): string {
   return anchor.dataset.cardId ?? anchor.dataset.cardRef ?? ''
 }
 
-function tooltipOf(tooltips: CardLinkTooltips | undefined, target: string): string | undefined {
-  if (!tooltips) return undefined
-  if (tooltips instanceof Map) return tooltips.get(target)
-  return Object.hasOwn(tooltips, target) ? (tooltips as Record<string, string>)[target] : undefined
-}
-
-/** Marks the links of freshly drawn text: the active one, those that lead nowhere, and what each says on hovering. */
+/** Marks the links of freshly drawn text: the active one and those that lead nowhere. */
 export function markCardLinks(root: Element, state: CardLinkState): void {
   for (const anchor of root.querySelectorAll<HTMLElement>(anchors)) {
     const target = cardLinkTarget(anchor)
     const unavailable = state.enabled && state.unavailable?.has(target) === true
     anchor.classList.toggle('card-link-related-active', target === state.activeTarget)
     anchor.classList.toggle('card-link-target-unavailable', unavailable)
-    anchor.classList.toggle('card-link-interactive', state.interactive)
+    anchor.classList.toggle('card-link-interactive', state.enabled)
     if (!anchor.classList.length) anchor.removeAttribute('class')
-    const title = unavailable
-      ? 'Учебная карточка недоступна. Замените или удалите ссылку.'
-      : state.interactive && tooltipOf(state.tooltips, target)
-    if (title) anchor.title = title
+    if (unavailable) anchor.title = 'Учебная карточка недоступна. Замените или удалите ссылку.'
     else anchor.removeAttribute('title')
-    if (state.interactive) anchor.removeAttribute('tabindex')
+    if (state.enabled) anchor.removeAttribute('tabindex')
     else anchor.tabIndex = -1
   }
 }

@@ -3,6 +3,7 @@ import { prepareDocumentForSave } from '@/document/normalize'
 import { refreshCardLinks } from '@/document/references'
 import type { CardBundle, CardDocument, CardNode, QuestionContext } from '@/document/types'
 import { documentByteSize, documentProblems, maxDocumentBytes, maxNodes } from '@/document/validation'
+import { errorText } from '@/shared/errors'
 import { clone, editBundle, reuseParts } from './bundleEdit'
 
 export const maxUndoSteps = 50
@@ -178,7 +179,7 @@ export class EditorHistory {
       })
       return saved
     } catch (failure) {
-      this.saveError = messageOf(failure) || 'Ошибка сохранения'
+      this.saveError = errorText(failure, 'Ошибка сохранения')
       return false
     } finally {
       this.isSaving = false
@@ -251,10 +252,4 @@ function withStoredImages(bundle: CardBundle, saved: CardBundle): CardBundle {
     return { ...rest, source: 'api' as const }
   })
   return { ...bundle, assets }
-}
-
-function messageOf(failure: unknown): string {
-  if (typeof failure === 'string') return failure
-  const message = (failure as { message?: unknown } | null)?.message
-  return typeof message === 'string' ? message : ''
 }

@@ -21,7 +21,6 @@ export interface EditorContext {
   images: ImageEditing
   links: CardLinks
   drawing: DrawingController
-  allowLinks: Readonly<Ref<boolean>>
   diagramMode: Ref<DiagramViewMode>
   /** Larger tools, for fingers. */
   touchDensity: Readonly<Ref<boolean>>

@@ -61,9 +61,6 @@ interface ClipboardParts {
   tables: TableEditing
   images: ImageEditing
   drawing: DrawingController
-  allowImages: () => boolean
-  /** Note templates take plain text only. */
-  textOnly: () => boolean
   focusPage: () => void
 }
 
@@ -122,16 +119,11 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     const words = readWords(data)
     const { text: plain, html, tsv } = words
     if (isEditable(event.target) && hasWords(words)) return
-    if (parts.textOnly()) {
-      event.preventDefault()
-      if (plain.trim()) insertText('', plain.trim())
-      return
-    }
     const found = readMarker(data.getData(NODES_TYPE))
     const marker = found && internalClipboard.isCurrentPayload(found) ? found : null
     event.preventDefault()
     if (!found && !hasWords(words) && files.length === 0) {
-      if (parts.allowImages()) void images.insertWhenRead(() => copiedImages(data.types), session.pastePoint.value)
+      void images.insertWhenRead(() => copiedImages(data.types), session.pastePoint.value)
       return
     }
     const paste = classifyPaste({ internalPayload: marker, files, tsv, text: plain, html })
@@ -142,9 +134,8 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
         pasteCopied(paste.payload.sourceCardId)
         break
       case 'images':
-        if (!parts.allowImages()) session.notify(unsupportedMessage, 'error')
         // The list goes whole: the insertion names every file it can't take.
-        else void images.addImagesFromFiles(files, session.pastePoint.value, pasteRejectionMessage)
+        void images.addImagesFromFiles(files, session.pastePoint.value, pasteRejectionMessage)
         break
       case 'table':
         insertTable(paste.rows)

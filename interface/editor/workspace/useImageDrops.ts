@@ -5,13 +5,8 @@ import type { BlockGestures } from './useBlockGestures'
 import type { ImageEditing } from './useImages'
 
 /** Pictures dragged onto the page: inside the web view, or handed over by the window, which sees those of other programs. */
-export function useImageDrops(
-  session: EditorSession,
-  gestures: BlockGestures,
-  images: ImageEditing,
-  allowImages: () => boolean,
-) {
-  const allowed = computed(() => allowImages() && !isNodeType(session.editingNode.value, 'drawing'))
+export function useImageDrops(session: EditorSession, gestures: BlockGestures, images: ImageEditing) {
+  const allowed = computed(() => !isNodeType(session.editingNode.value, 'drawing'))
 
   function cellUnder(x: number, y: number) {
     const at = gestures.cellAt({ clientX: x, clientY: y })

@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import type { CardNode, ImageCrop, ImageNode } from '@/document/types'
 import { gridCell } from '@/document/page'
+import { errorText } from '@/shared/errors'
 import { defaultCrop, insertImages, isDefaultCrop, movedCrop, prepareImages, zoomedCrop } from '../model/images'
 import type { RejectedFile, RejectionReason } from '../model/pasteFormats'
 import { isNodeType, type EditorSession } from './session'
@@ -81,8 +82,7 @@ export function useImages(session: EditorSession, gestures: BlockGestures) {
       const files = await read()
       if (!closed) await addImagesFromFiles(files, anchor)
     } catch (failure) {
-      const message = (failure as { message?: string } | null)?.message
-      if (!closed) session.notify(typeof failure === 'string' ? failure : message || unsupportedMessage, 'error')
+      if (!closed) session.notify(errorText(failure, unsupportedMessage), 'error')
     } finally {
       inserting.value--
     }

@@ -1,6 +1,5 @@
-import { computed, nextTick, ref, watch, type Ref } from 'vue'
+import { computed, nextTick, watch, type Ref } from 'vue'
 import { translate as t } from '@/document/dictionary'
-import type { CardBundle } from '@/document/types'
 import { useUiStore } from '@/shared/ui'
 import type { DrawingController } from '../drawing/drawingController'
 import type { EditorSession } from './session'
@@ -14,28 +13,19 @@ interface SavingParts {
   /** A tag is still being typed; `commitTag` puts it into the card. */
   typedTag: Readonly<Ref<boolean>>
   commitTag: () => void
-  /** Changes of the screen around the editor that are saved together with the card. */
-  additional: {
-    readonly additionalDirty?: boolean
-    readonly saveAdditionalChanges?: (bundle: CardBundle) => Promise<unknown>
-  }
 }
 
 /** What is unsaved, and how it is saved. */
 export function useSaving(session: EditorSession, parts: SavingParts) {
-  const { text, images, drawing, additional } = parts
+  const { text, images, drawing } = parts
   const { history } = session
   const ui = useUiStore()
-  const additionalSaving = ref(false)
-  const additionalError = ref('')
 
-  const busy = computed(() => history.isSaving || additionalSaving.value)
-  const dirty = computed(() => history.isDirty || !!additional.additionalDirty || drawing.pending.length > 0)
+  const busy = computed(() => history.isSaving)
+  const dirty = computed(() => history.isDirty || drawing.pending.length > 0)
   const unsaved = computed(() => dirty.value || parts.typedTag.value || images.cropChanged.value)
 
   const status = computed(() => {
-    const error = additionalError.value || history.saveError
-    if (error) return { kind: 'error' as const, text: error }
     if (images.inserting.value) return { kind: 'saving' as const, text: t('editor.save.inserting') }
     if (busy.value) return { kind: 'saving' as const, text: t('editor.save.saving') }
     if (unsaved.value) return { kind: 'dirty' as const, text: t('editor.save.dirty') }
@@ -50,41 +40,20 @@ export function useSaving(session: EditorSession, parts: SavingParts) {
     text.settle()
   }
 
-  /** Answers the card as it was saved, or null when it wasn't. */
-  async function save(): Promise<CardBundle | null> {
-    if (busy.value) return null
+  /** Answers whether the card is saved. */
+  async function save(): Promise<boolean> {
+    if (busy.value) return false
     drawing.setBlocked(true)
     try {
       await drawing.waitForStrokes()
-      if (!unsaved.value || images.inserting.value) return null
+      if (!unsaved.value || images.inserting.value) return false
       finishInput()
-      let saved: CardBundle = history.bundle
-      if (history.isDirty) {
-        // "Saved" must not stand beside a save that fails.
-        if (ui.toastOpen && ui.toastType === 'success' && !ui.toastAction) ui.hideToast()
-        const answer = await history.saveNow()
-        if (!answer) return null
-        saved = answer
-      }
-      return (await saveAdditional(saved)) ? saved : null
+      if (!history.isDirty) return true
+      // "Saved" must not stand beside a save that fails.
+      if (ui.toastOpen && ui.toastType === 'success' && !ui.toastAction) ui.hideToast()
+      return !!(await history.saveNow())
     } finally {
       drawing.setBlocked(false)
-    }
-  }
-
-  async function saveAdditional(saved: CardBundle): Promise<boolean> {
-    additionalError.value = ''
-    if (!additional.additionalDirty || !additional.saveAdditionalChanges) return true
-    additionalSaving.value = true
-    try {
-      await additional.saveAdditionalChanges(saved)
-      return true
-    } catch (failure) {
-      additionalError.value = (failure as Error | null)?.message || 'Не удалось сохранить настройки карточки'
-      ui.showToast(additionalError.value, 'error')
-      return false
-    } finally {
-      additionalSaving.value = false
     }
   }
 

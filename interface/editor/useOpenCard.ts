@@ -1,0 +1,187 @@
+import { computed, onBeforeUnmount, ref, shallowRef } from 'vue'
+import { newCardBundle } from '@/document/factories'
+import type { CardBundle } from '@/document/types'
+import type { CardSnapshot, EditorGateway } from '@/material/types'
+import { errorText } from '@/shared/errors'
+import { useUiStore } from '@/shared/ui'
+import { DraftKeeper } from './model/draftKeeper'
+import { createEditorPersistence, type EditorPersistence } from './model/editorPersistence'
+
+interface OpenCard {
+  /** Another one after each opening. */
+  key: number
+  /** The card's id, or for a new card the deck's. */
+  id: string
+  creating: boolean
+  bundle: CardBundle
+  persistence: EditorPersistence
+  gateway: EditorGateway
+}
+
+interface OpenCardHost {
+  gateway: () => EditorGateway
+  /** What the card is written in. */
+  editor: () => Readonly<{
+    /** The card as it stands. */
+    snapshot(): CardBundle | undefined
+    /** The unsaved card with everything half done, when its editor goes away. */
+    captureDraft(): CardBundle | undefined
+  }> | null
+}
+
+/** The card in the window: read from the library or made anew, with a draft of its unsaved work. */
+export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
+  const ui = useUiStore()
+  const opened = shallowRef<OpenCard | null>(null)
+  /** A card of the list, or behind a link, that can only be read. */
+  const viewed = shallowRef<CardSnapshot | null>(null)
+  const dirty = ref(false)
+  const loading = ref(false)
+  const error = ref('')
+  const creating = ref(false)
+  const createError = ref('')
+  let sequence = 0
+
+  /* ---- Drafts ---- */
+
+  function keepDraft(bundle: CardBundle | undefined) {
+    const current = opened.value
+    if (!current || !bundle) return undefined
+    return current.gateway.retainDraft(bundle, current.persistence.localRevision, current.creating)
+  }
+
+  const drafts = new DraftKeeper((): Promise<unknown> | undefined =>
+    dirty.value ? keepDraft(editor()?.snapshot()) : undefined,
+  )
+
+  async function discardDraft(): Promise<boolean> {
+    const current = opened.value
+    if (!current) return true
+    await drafts.stop()
+    try {
+      await current.gateway.discardDraft(current.id, current.creating)
+      dirty.value = false
+      return true
+    } catch (failure) {
+      ui.showToast(errorText(failure, 'Не удалось удалить черновик.'), 'error')
+      return false
+    }
+  }
+
+  /** The work of an editor that goes away unasked stays on the device. */
+  async function leaveDraft() {
+    const kept = keepDraft(dirty.value ? editor()?.captureDraft() : undefined)
+    void drafts.stop()
+    await kept?.catch((failure: unknown) => ui.showToast(errorText(failure, 'Не удалось сохранить черновик.'), 'error'))
+  }
+
+  onBeforeUnmount(() => {
+    sequence = -1
+    void leaveDraft()
+  })
+
+  /* ---- Opening ---- */
+
+  /** What was last asked for: the card of the screen, or one reached from there. */
+  let wanted: [cardId?: string | null, deckId?: string | null] = []
+
+  /** Opens the card, or without one makes a new card in the deck. */
+  async function open(cardId?: string | null, deckId?: string | null) {
+    wanted = [cardId, deckId]
+    const run = ++sequence
+    const gateway = currentGateway()
+    if (opened.value) await leaveDraft()
+    loading.value = true
+    error.value = ''
+    try {
+      if (cardId && !(await gateway.mayEdit(cardId))) {
+        const view = await gateway.getLinkTargetView(cardId)
+        if (run !== sequence) return
+        dirty.value = false
+        opened.value = null
+        viewed.value = view
+        return
+      }
+      const { draft, ...card } = cardId ? await loadCard(gateway, cardId) : await newCard(gateway, deckId)
+      if (run !== sequence) return
+      const bundle = draft?.bundle ?? card.bundle
+      const persistence = createEditorPersistence(bundle, {
+        gateway: { commitCard: (...commit) => drafts.during(() => gateway.commitCard(...commit)) },
+        createOnSave: card.creating,
+        localRevision: draft?.localRevision ?? card.localRevision,
+        recoveredDraft: !!draft,
+      })
+      dirty.value = !!draft
+      viewed.value = null
+      opened.value = { key: run, id: card.id, creating: card.creating, bundle, persistence, gateway }
+    } catch (failure) {
+      if (run !== sequence) return
+      opened.value = viewed.value = null
+      error.value = errorText(failure, 'Не удалось загрузить редактор')
+    } finally {
+      if (run === sequence) loading.value = false
+    }
+  }
+
+  /** A new card appears once it is stored, and is then edited like any other. */
+  async function create(bundle: CardBundle): Promise<boolean> {
+    const current = opened.value
+    if (!current || creating.value) return false
+    creating.value = true
+    createError.value = ''
+    try {
+      const saved = await current.persistence.saveCardBundle(bundle)
+      dirty.value = false
+      opened.value = { ...current, key: ++sequence, id: saved.id, creating: false, bundle: saved }
+      return true
+    } catch (failure) {
+      createError.value = errorText(failure, 'Не удалось создать карточку.')
+      return false
+    } finally {
+      creating.value = false
+    }
+  }
+
+  async function remove({ id, gateway }: OpenCard) {
+    await drafts.stop()
+    try {
+      await gateway.deleteCard(id)
+      dirty.value = false
+    } catch (failure) {
+      drafts.touch()
+      throw failure
+    }
+  }
+
+  return {
+    opened,
+    viewed,
+    shownId: computed(() => opened.value?.id ?? viewed.value?.id),
+    dirty,
+    loading,
+    error,
+    creating,
+    createError,
+    open,
+    retry: () => open(...wanted),
+    create,
+    remove,
+    discardDraft,
+    /** The card changed a moment ago. */
+    touched: () => drafts.touch(),
+  }
+}
+
+async function loadCard(gateway: EditorGateway, id: string) {
+  const { bundle, localRevision } = await gateway.getCard(id)
+  return { id, creating: false, localRevision, bundle, draft: await gateway.takeDraft(id, false) }
+}
+
+async function newCard(gateway: EditorGateway, deckId: string | null | undefined) {
+  if (!deckId) throw new Error('Не передана карточка или колода для редактора')
+  const draft = await gateway.takeDraft(deckId, true).catch((failure) => {
+    throw new Error(errorText(failure, 'Не удалось загрузить черновик.'))
+  })
+  const bundle = newCardBundle({ id: gateway.newCardId(), deckId, title: 'Новая карточка' })
+  return { id: deckId, creating: true, localRevision: 0, bundle, draft }
+}
