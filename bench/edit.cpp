@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "library/identifier.h"
+#include "base/identifier.h"
 #include "library/library.h"
-#include "session/store.h"
+#include "store/store.h"
 
 namespace {
 
@@ -80,7 +80,7 @@ int main() {
                          "sorvela-bench-XXXXXX";
     if (!mkdtemp(folder.data())) return 1;
     {
-        auto store = must(session::store::Store::open(folder));
+        auto store = must(store::Store::open(folder));
         sql::Connection& connection = store.connection();
         auto library = must(library::Library::open(connection, folder));
         library::Context who;

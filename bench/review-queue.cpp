@@ -7,7 +7,7 @@
 
 #include "library/library.h"
 #include "library/review.h"
-#include "session/store.h"
+#include "store/store.h"
 
 namespace {
 
@@ -103,7 +103,7 @@ int main() {
     char directory[] = "/tmp/sorvela-bench-XXXXXX";
     if (!mkdtemp(directory)) return 1;
     {
-        auto store = must(session::store::Store::open(directory));
+        auto store = must(store::Store::open(directory));
         sql::Connection& connection = store.connection();
         library::Context context;
         context.user_id = library::installation_user;

@@ -8,8 +8,8 @@
 #include <thread>
 #include <vector>
 
+#include "base/identifier.h"
 #include "config/context.h"
-#include "library/identifier.h"
 
 namespace browser {
 

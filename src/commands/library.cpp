@@ -1,9 +1,9 @@
 // Commands that work on the material of this device. They fail with an error object.
+#include "base/identifier.h"
 #include "commands/handlers.h"
 #include "commands/wrappers.h"
 #include "files/user_files.h"
 #include "incident/operation.h"
-#include "library/identifier.h"
 #include "thumbnail_render/renderer.h"
 
 namespace commands {

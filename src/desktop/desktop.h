@@ -12,10 +12,10 @@
 #include <vector>
 
 #include "base/guarded.h"
+#include "base/library_error.h"
 #include "desktop/surroundings.h"
 #include "diagnostics/diagnostics.h"
 #include "instance/launch.h"
-#include "library/error.h"
 #include "session/session.h"
 #include "update/installed.h"
 #include "window_close/window_close.h"

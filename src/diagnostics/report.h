@@ -4,8 +4,8 @@
 #include <string>
 
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 // The report that the learner saves for support: figures about the storage, no content and no identifiers.
 namespace diagnostics {

@@ -5,7 +5,7 @@
 
 #include <cerrno>
 
-#include "library/identifier.h"
+#include "base/identifier.h"
 
 namespace files {
 namespace {

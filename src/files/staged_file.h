@@ -5,7 +5,7 @@
 #include <string_view>
 #include <utility>
 
-#include "library/error.h"
+#include "base/library_error.h"
 
 // Files that must survive a crash: bytes are flushed before a name points at them, and a directory is flushed after
 // it gained or lost an entry.

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "library/error.h"
+#include "base/library_error.h"
 
 // Files that the user chose, opened with the application or dropped onto it.
 namespace files {

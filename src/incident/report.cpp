@@ -5,10 +5,10 @@
 #include <chrono>
 #include <functional>
 
+#include "base/identifier.h"
 #include "incident/catalog.h"
 #include "incident/operation.h"
 #include "incident/origin.h"
-#include "library/identifier.h"
 
 namespace incident {
 namespace {

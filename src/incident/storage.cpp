@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <fstream>
 
+#include "base/identifier.h"
 #include "files/staged_file.h"
-#include "library/identifier.h"
 
 namespace incident {
 namespace {

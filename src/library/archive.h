@@ -5,10 +5,10 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
 #include "deck_archive/error.h"
 #include "library/context.h"
-#include "library/error.h"
 
 // Deck archives in the library. Library::import_archive makes a deck of one through ordinary edits, and
 // Library::write_archive writes a deck as one.

@@ -9,7 +9,7 @@
 
 #include "base/base64.h"
 #include "files/staged_file.h"
-#include "session/store.h"
+#include "store/fingerprint.h"
 
 namespace library::assets {
 
@@ -80,7 +80,7 @@ Result<File> prepare(const std::filesystem::path& directory, std::string_view mi
         return std::unexpected(LibraryError::invalid("Выберите изображение PNG, JPEG, GIF или WebP до 10 МБ."));
     }
 
-    File file{session::store::fingerprint(*bytes), bytes->size()};
+    File file{store::fingerprint(*bytes), bytes->size()};
     const std::filesystem::path path = directory / file.hash;
     std::error_code ignored;
     if (std::filesystem::is_regular_file(path, ignored)) {
@@ -98,7 +98,7 @@ Result<File> prepare(const std::filesystem::path& directory, std::string_view mi
 std::optional<std::string> verified_bytes(const std::filesystem::path& directory, std::string_view hash) {
     if (!valid_hash(hash)) return std::nullopt;
     auto bytes = read_file(directory / hash);
-    if (!bytes || session::store::fingerprint(*bytes) != hash) return std::nullopt;
+    if (!bytes || store::fingerprint(*bytes) != hash) return std::nullopt;
     return std::move(*bytes);
 }
 

@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 // Image files, shared by all workspaces: each is named by the SHA-256 of its bytes, and kept while a row of
 // `local_assets`, `local_download_assets` or `local_thumbnails` names that hash.

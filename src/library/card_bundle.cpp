@@ -4,8 +4,8 @@
 #include <functional>
 #include <set>
 
+#include "base/identifier.h"
 #include "base/text.h"
-#include "library/identifier.h"
 
 namespace library {
 

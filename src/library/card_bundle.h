@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "library/error.h"
+#include "base/library_error.h"
 
 // A card's document, the bundle: its page, images, recall items and quizzes.
 namespace library {

@@ -4,8 +4,8 @@
 #include <string>
 
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 namespace library {
 

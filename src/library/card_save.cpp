@@ -1,13 +1,14 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "base/identifier.h"
 #include "library/assets.h"
 #include "library/card_bundle.h"
 #include "library/card_projection.h"
-#include "library/identifier.h"
 #include "library/library.h"
 #include "library/search.h"
-#include "session/store.h"
+#include "store/drafts.h"
+#include "store/store.h"
 
 namespace library {
 
@@ -166,7 +167,7 @@ Result<EditOutcome> Library::save_card(sql::Transaction& transaction, const Cont
     // Renaming a tag of the whole deck must not throw away what the user is writing on one of its cards.
     if (!change["deckTag"].members()) {
         const bool creating = action == "create";
-        TRY(session::store::discard_draft(connection, context.user_id, context.workspace_id, creating ? deck_id : id,
+        TRY(store::discard_draft(connection, context.user_id, context.workspace_id, creating ? deck_id : id,
                                           creating));
     }
     change.set("bundle", std::move(bundle));

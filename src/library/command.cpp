@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "library/identifier.h"
+#include "base/identifier.h"
 
 namespace library {
 

@@ -1,7 +1,7 @@
 #include "library/decks.h"
 
+#include "base/identifier.h"
 #include "library/folders.h"
-#include "library/identifier.h"
 
 namespace library {
 

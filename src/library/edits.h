@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "library/error.h"
+#include "base/library_error.h"
 
 namespace library {
 

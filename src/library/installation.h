@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 // The library of the device itself, used without an account. It has no server, so what a server would add to the
 // learner's material is made here.

@@ -6,8 +6,8 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 // Learning that was begun in the installation profile and carried over to an account. A run or test that was under way
 // can be continued there; while the learner is in it, a hold keeps it from being sent.

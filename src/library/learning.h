@@ -8,9 +8,9 @@
 
 #include "base/decode.h"
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
 #include "library/context.h"
-#include "library/error.h"
 #include "library/review.h"
 
 // Study runs, route tests and the server's learning records. The study and test engines live in the interface; here

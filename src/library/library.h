@@ -8,12 +8,12 @@
 #include <vector>
 
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
 #include "deck_archive/contents.h"
 #include "library/command.h"
 #include "library/context.h"
 #include "library/edits.h"
-#include "library/error.h"
 
 namespace library {
 

@@ -1,14 +1,14 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/identifier.h"
 #include "base/text.h"
 #include "library/assets.h"
 #include "library/card_bundle.h"
 #include "library/card_projection.h"
-#include "library/identifier.h"
 #include "library/library.h"
 #include "library/visibility.h"
-#include "session/store.h"
+#include "store/drafts.h"
 
 namespace library {
 
@@ -121,7 +121,7 @@ Result<void> Library::change_deck_tag(sql::Transaction& transaction, const Conte
                            {"expectedLocalRevision", card.revision},
                            {"deckTag", Json{{"tag", tag}, {"title", title}}}}));
         // What the user is writing on the card is based on the card as it was, and could never be saved again.
-        TRY(session::store::change_draft(connection, context.user_id, context.workspace_id, card.id, [&](Json& draft) {
+        TRY(store::change_draft(connection, context.user_id, context.workspace_id, card.id, [&](Json& draft) {
             if (draft["localRevision"] != Json(card.revision)) return;
             draft.set("localRevision", card.revision + 1);
             Json unsaved = draft["bundle"];

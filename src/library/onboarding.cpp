@@ -6,7 +6,7 @@
 #include "library/installation.h"
 #include "library/library.h"
 #include "library/rows.h"
-#include "session/store.h"
+#include "store/fingerprint.h"
 
 // config/onboarding_data.S
 extern "C" const char sorvela_onboarding_deck[], sorvela_onboarding_deck_end[];
@@ -98,7 +98,7 @@ Result<void> Library::install_onboarding(sql::Connection& connection, const Cont
 Result<void> Library::install_onboarding(sql::Connection& connection, const Context& context,
                                          std::string_view archive_bytes, std::string_view thumbnails) {
     if (archive_bytes.empty()) return {};  // built without one
-    const std::string digest = session::store::fingerprint(archive_bytes);
+    const std::string digest = store::fingerprint(archive_bytes);
     TRY_LET(const auto excluded, connection.first_integer(
         "SELECT EXISTS(SELECT 1 FROM installation_deck_exclusions WHERE line_id=?)", INSTALLER_DECK_ID));
     if (excluded == 1) return {};

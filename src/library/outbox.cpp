@@ -1,12 +1,12 @@
 #include <algorithm>
 
+#include "base/identifier.h"
 #include "library/archive.h"
 #include "library/card_projection.h"
 #include "library/decks.h"
 #include "library/downloads/notes.h"
 #include "library/edits.h"
 #include "library/folders.h"
-#include "library/identifier.h"
 #include "library/learning.h"
 #include "library/library.h"
 #include "library/quota.h"
@@ -14,7 +14,7 @@
 #include "library/rows.h"
 #include "library/sync/archive_references.h"
 #include "library/sync/route_edits.h"
-#include "session/store.h"
+#include "store/fingerprint.h"
 
 namespace library {
 
@@ -182,7 +182,7 @@ Result<Json> Library::mutate_in(sql::Transaction& transaction, const Context& co
         return std::unexpected(LibraryError::invalid("Некорректный идентификатор операции."));
     }
     // Of the change as received: whatever is rewritten below must not make a repeated request look different.
-    const std::string request_hash = session::store::fingerprint(change.dump());
+    const std::string request_hash = store::fingerprint(change.dump());
     TRY_LET(auto answered, earlier_answer(connection, scope, operation, request_hash));
     if (answered) return std::move(*answered);
 

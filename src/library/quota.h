@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <optional>
 
+#include "base/library_error.h"
 #include "base/sqlite.h"
 #include "library/context.h"
-#include "library/error.h"
 
 // How much a workspace may hold. An edit is refused only for what it adds: a workspace already over a limit can still
 // be read, changed and cut down.

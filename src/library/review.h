@@ -8,9 +8,9 @@
 
 #include "base/decode.h"
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
 #include "library/context.h"
-#include "library/error.h"
 
 // Spaced repetition. The interface's scheduler decides what is due and what a rating does to an item; here the items
 // are selected, sessions kept, and each answer is recorded exactly once.

@@ -3,7 +3,7 @@
 #include <set>
 #include <vector>
 
-#include "library/identifier.h"
+#include "base/identifier.h"
 
 namespace library {
 

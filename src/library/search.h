@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 namespace library {
 

@@ -3,8 +3,8 @@
 #include <cstdint>
 
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 namespace library {
 

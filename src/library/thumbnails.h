@@ -8,8 +8,8 @@
 
 #include "base/decode.h"
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 // The small images of cards and decks. The interface draws them; here they are checked, stored and read back.
 namespace library::thumbnails {

@@ -7,8 +7,8 @@
 #include <sstream>
 #include <thread>
 
+#include "base/identifier.h"
 #include "files/staged_file.h"
-#include "library/identifier.h"
 #include "recovery/internal.h"
 
 namespace recovery {

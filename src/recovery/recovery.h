@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 // Copies of the whole profile, taken before a newer schema changes it. Everything here runs at start-up, while nothing
 // else has the profile open. Copies are never deleted by the program.

@@ -1,11 +1,11 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "base/identifier.h"
 #include "deck_archive/contents.h"
 #include "files/staged_file.h"
 #include "files/user_files.h"
 #include "library/archive.h"
-#include "library/identifier.h"
 #include "session/session.h"
 
 namespace session {

@@ -9,9 +9,9 @@
 
 #include "base/decode.h"
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/result.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 namespace session {
 
@@ -67,6 +67,7 @@ public:
     using Cause = std::variant<LocalError, library::LibraryError, Network, Timeout, Unavailable, Remote>;
 
     SessionError(LocalError error) : cause_(error) {}
+    SessionError(const sql::Error& error) : cause_(LocalError(error)) {}
     SessionError(LocalError::Kind kind) : cause_(LocalError(kind)) {}
     SessionError(library::LibraryError error) : cause_(error) {}
     SessionError(library::LibraryError::Kind kind) : cause_(library::LibraryError(kind)) {}

@@ -2,10 +2,12 @@
 
 #include <utility>
 
+#include "base/identifier.h"
 #include "diagnostics/report.h"
-#include "library/identifier.h"
 #include "library/installation_history.h"
+#include "session/account_records.h"
 #include "session/lease.h"
+#include "store/drafts.h"
 
 namespace session {
 
@@ -69,12 +71,12 @@ Result<library::Context> LocalSession::installation_access() const {
 
 Status LocalSession::status() {
     const auto locked = [](LocalError error) { return Status{Status::Locked{false, std::string(error.text())}}; };
-    const auto pending = store_.pending_account_connection();
+    const auto pending = account_records::pending_account_connection(store_.connection());
     if (!pending) return locked(pending.error());
     if (*pending) return local_status("Подключение синхронизации прервалось. Данные доступны на этом устройстве.");
     // Once open, this library stays open until a sign-in or a revalidation succeeds.
     if (context_id_) return local_status(account_notice_);
-    const auto selected = store_.account_selected();
+    const auto selected = account_records::account_selected(store_.connection());
     if (!selected) return locked(selected.error());
     if (!*selected) return local_status(std::nullopt);
     // The account's credentials can't be read by this version.
@@ -119,11 +121,11 @@ Result<Json> LocalSession::profile_library(const LibraryContext& context, librar
     using Command = library::Command;
     const std::string user = library::installation_user;
     if (const auto* draft = std::get_if<Command::SaveDraft>(&command.request)) {
-        TRY(store_.save_draft(user, installation_id_, draft->id, draft->creating, draft->document));
+        TRY(store::save_draft(store_.connection(), user, installation_id_, draft->id, draft->creating, draft->document));
         return Json();
     }
     if (const auto* draft = std::get_if<Command::ReadDraft>(&command.request)) {
-        TRY_LET(Json document, store_.read_draft(user, installation_id_, draft->id, draft->creating));
+        TRY_LET(Json document, store::read_draft(store_.connection(), user, installation_id_, draft->id, draft->creating));
         return document;
     }
     if (const auto* draft = std::get_if<Command::DiscardDraft>(&command.request)) {
@@ -136,7 +138,7 @@ Result<Json> LocalSession::profile_library(const LibraryContext& context, librar
 }
 
 Result<Json> LocalSession::account_library(const AccountKey&, library::Command) {
-    TRY_LET(const bool selected, store_.account_selected());
+    TRY_LET(const bool selected, account_records::account_selected(store_.connection()));
     if (!selected || context_id_) return std::unexpected(forbidden);
     return std::unexpected(LocalError::VaultUnavailable);
 }

@@ -11,7 +11,7 @@
 #include "library/library.h"
 #include "session/error.h"
 #include "session/records.h"
-#include "session/store.h"
+#include "store/store.h"
 
 namespace session {
 

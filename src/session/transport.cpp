@@ -6,8 +6,8 @@
 #include <memory>
 #include <mutex>
 
+#include "base/identifier.h"
 #include "config/context.h"
-#include "library/identifier.h"
 
 namespace session::transport {
 namespace {

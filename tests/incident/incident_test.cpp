@@ -3,10 +3,10 @@
 
 #include <fstream>
 
+#include "base/identifier.h"
 #include "incident/operation.h"
 #include "incident/report.h"
 #include "incident/storage.h"
-#include "library/identifier.h"
 #include "support/profile.h"
 
 namespace {

@@ -8,6 +8,7 @@
 #include "deck_archive/sample_archive.h"
 #include "library/archive.h"
 #include "library/editor.h"
+#include "store/fingerprint.h"
 
 namespace {
 
@@ -150,9 +151,9 @@ TEST(DeckArchive, InstallsTheBuiltInDeckUntilItIsExcluded) {
     archive.deck.set("lineId", library::INSTALLER_DECK_ID);
     const std::string bytes = *deck_archive::written(archive);
     const std::string webp = "UklGRgAAAABXRUJQ";
-    const Json image{{"hash", session::store::fingerprint(std::string("RIFF\0\0\0\0WEBP", 12))}, {"base64", webp},
+    const Json image{{"hash", store::fingerprint(std::string("RIFF\0\0\0\0WEBP", 12))}, {"base64", webp},
                      {"width", 2}, {"height", 1}};
-    const std::string thumbnails = Json{{"archiveHash", session::store::fingerprint(bytes)},
+    const std::string thumbnails = Json{{"archiveHash", store::fingerprint(bytes)},
                                         {"cover", image},
                                         {"cards", Json{{"first", image}, {"second", image}}}}.dump();
     const auto start = [&] {

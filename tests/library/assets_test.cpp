@@ -5,7 +5,8 @@
 #include <fstream>
 
 #include "base/base64.h"
-#include "session/store.h"
+#include "store/fingerprint.h"
+#include "store/store.h"
 #include "support/profile.h"
 
 namespace assets = library::assets;
@@ -28,7 +29,7 @@ void write(const std::filesystem::path& path, std::string_view bytes) {
 TEST(Assets, StoresAnImageOnceAndRepairsIt) {
     const test::TemporaryDirectory directory;
     const auto file = test::must(assets::prepare(directory, "image/png", base64::encode(png)));
-    EXPECT_EQ(file.hash, session::store::fingerprint(png));
+    EXPECT_EQ(file.hash, store::fingerprint(png));
     EXPECT_EQ(file.byte_count, png.size());
     EXPECT_EQ(assets::read(directory, file.hash, "image/png"), "data:image/png;base64," + base64::encode(png));
 
@@ -71,7 +72,7 @@ TEST(Assets, AcceptsOnlyWhatItsTypePromises) {
 TEST(Assets, ReadsNothingOutsideItsDirectory) {
     const test::TemporaryDirectory directory;
     write(directory.path() / "secret", "x");
-    const std::string hash = session::store::fingerprint("x");
+    const std::string hash = store::fingerprint("x");
     write(directory.path() / hash, "x");
     EXPECT_EQ(assets::verified_bytes(directory, hash), "x");
     std::string upper = hash;
@@ -86,7 +87,7 @@ TEST(Assets, RemovesOnlyWhatNobodyNeeds) {
     const std::filesystem::path directory = profile.directory.path() / "assets-v1";
     std::filesystem::create_directory(directory);
     const auto file = [&](const char* content) {
-        const std::string hash = session::store::fingerprint(content);
+        const std::string hash = store::fingerprint(content);
         write(directory / hash, content);
         return hash;
     };
@@ -114,7 +115,7 @@ TEST(Assets, KeepsImagesWhenADamagedDatabaseCannotTellWhichAreUsed) {
     test::Profile profile;
     const auto directory = profile.directory.path() / "local-library-images";
     std::filesystem::create_directories(directory);
-    const std::string hash = session::store::fingerprint("card");
+    const std::string hash = store::fingerprint("card");
     write(directory / hash, "card");
     profile.run("INSERT INTO local_assets VALUES (?,'A',?,'image/png',4)", profile.scope, hash);
     // The index by which images are found now is that of an empty table.

@@ -42,7 +42,7 @@ Step step(int number) {
 // Edits until it is killed, and reports each answered edit.
 [[noreturn]] void edit_for_ever(const std::filesystem::path& directory, const library::Context& who, int first,
                                 int report) {
-    auto store = must(session::store::Store::open(directory));
+    auto store = must(store::Store::open(directory));
     auto library = must(library::Library::open(store.connection(), directory));
     for (int number = first;; ++number) {
         const Step next = step(number);
@@ -60,7 +60,7 @@ TEST(Crash, LosesNoAnsweredEdit) {
         who = other.context();
     }
     {
-        auto store = must(session::store::Store::open(directory));
+        auto store = must(store::Store::open(directory));
         auto library = must(library::Library::open(store.connection(), directory));
         who.workspace_id = must(store.installation_id());
         must(library.mutate(store.connection(), who, library::new_operation_id(), Editor::deck(deck_id)));
@@ -84,7 +84,7 @@ TEST(Crash, LosesNoAnsweredEdit) {
         while (read(report[0], &mark, 1) == 1) ++answered;
         close(report[0]);
 
-        auto store = must(session::store::Store::open(directory));
+        auto store = must(store::Store::open(directory));
         auto library = must(library::Library::open(store.connection(), directory));
         sql::Connection& connection = store.connection();
         const auto count = [&](const char* sql) { return must(connection.first_integer(sql)).value_or(-1); };

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "library/identifier.h"
+#include "base/identifier.h"
 #include "library/library.h"
 #include "support/profile.h"
 

@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "library/editor.h"
+#include "store/fingerprint.h"
 
 namespace {
 
@@ -37,7 +38,7 @@ std::string everything(Editor& editor) {
     std::set<std::string> files;
     for (const auto& file : std::filesystem::directory_iterator(editor.library.assets())) files.insert(file.path());
     for (const std::string& file : files) all += file + "\n";
-    return session::store::fingerprint(all);
+    return store::fingerprint(all);
 }
 
 TEST(Edits, ArrangeFoldersDecksAndSelections) {

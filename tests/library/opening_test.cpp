@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "library/downloads/roots.h"
+#include "store/fingerprint.h"
 #include "support/shelf.h"
 
 using library::Library;
@@ -25,7 +26,7 @@ TEST(Opening, SendsIncompleteDownloadsToRepair) {
     const auto add_root = [&](const char* root, const char* state, bool with_file) {
         shelf.run("INSERT INTO local_deck_downloads(scope,deck_id,title,state,thumbnails_complete) VALUES (?,?,'',?,1)",
                   shelf.scope, test::ulid(root), std::string(state));
-        const std::string hash = session::store::fingerprint(root);
+        const std::string hash = store::fingerprint(root);
         shelf.run("INSERT INTO local_download_assets VALUES (?,?,?,?)", shelf.scope, test::ulid(root), hash,
                   Json{{"bytesHash", hash}, {"byteCount", 1}}.dump());
         std::filesystem::create_directory(shelf.directory.path() / "assets-v1");

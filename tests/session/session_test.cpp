@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "library/identifier.h"
+#include "base/identifier.h"
 #include "support/shelf.h"
 
 using session::LibraryContext;

@@ -9,7 +9,7 @@
 
 #include "library/context.h"
 #include "library/library.h"
-#include "session/store.h"
+#include "store/store.h"
 
 // How a failed expectation shows a value.
 inline void PrintTo(const Json& value, std::ostream* out) { *out << value.dump(); }
@@ -64,7 +64,7 @@ inline Json json(std::string text) {
 // A fresh profile on disk, opened as the application opens it, with the installation's workspace.
 struct Profile {
     TemporaryDirectory directory;
-    session::store::Store store = must(session::store::Store::open(directory));
+    store::Store store = must(store::Store::open(directory));
     std::string installation_id = must(store.installation_id());
     std::int64_t scope =
         must(library::Library::ensure_workspace(store.connection(), library::installation_user, installation_id));
@@ -92,8 +92,8 @@ struct Profile {
 
     // Closes the database and opens it again, as a restart of the program does.
     void reopen() {
-        { const session::store::Store closed = std::move(store); }
-        store = must(session::store::Store::open(directory));
+        { const store::Store closed = std::move(store); }
+        store = must(store::Store::open(directory));
     }
 
     template <typename... Values>

@@ -6,10 +6,10 @@
 #include <set>
 #include <vector>
 
+#include "base/identifier.h"
 #include "deck_archive/contents.h"
 #include "deck_archive/links.h"
 #include "library/archive.h"
-#include "library/identifier.h"
 #include "library/library.h"
 #include "library/rows.h"
 

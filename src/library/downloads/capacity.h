@@ -4,8 +4,8 @@
 #include <filesystem>
 #include <optional>
 
+#include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 // What downloaded material occupies on the device, and whether more fits.
 namespace library::downloads {

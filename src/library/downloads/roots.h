@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 // When a downloaded program may be shown and used, over `local_deck_downloads d`. A root that waits for decks the
 // user took back stays usable meanwhile.

@@ -1,14 +1,14 @@
 #include "library/installation/definition.h"
 
 #include "library/installation.h"
-#include "session/store.h"
+#include "store/fingerprint.h"
 
 namespace library::installation {
 namespace {
 
 constexpr std::string_view no_section = "Без секции";
 
-std::string checksum(const Json& value) { return session::store::fingerprint(value.dump()); }
+std::string checksum(const Json& value) { return store::fingerprint(value.dump()); }
 
 Json with_checksum(Json value) {
     std::string sum = checksum(value);

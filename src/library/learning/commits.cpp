@@ -1,10 +1,10 @@
 #include <limits>
 
-#include "library/identifier.h"
+#include "base/identifier.h"
 #include "library/installation_history.h"
 #include "library/learning/internal.h"
 #include "library/routes.h"
-#include "session/store.h"
+#include "store/fingerprint.h"
 
 // A commit keeps the new work copy of a study run or test and queues the change for the server. Two rules protect the
 // learner's work: an operation id is applied once, and a change must name the revision it was made on, so that a
@@ -127,7 +127,7 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const std::
         return std::unexpected(study ? LibraryError::invalid("Некорректное прохождение маршрута.")
                                      : LibraryError::invalid("Некорректная учебная попытка."));
     }
-    const std::string request_hash = session::store::fingerprint(received.dump());
+    const std::string request_hash = store::fingerprint(received.dump());
 
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
     {

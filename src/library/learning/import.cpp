@@ -1,4 +1,4 @@
-#include "library/identifier.h"
+#include "base/identifier.h"
 #include "library/learning/internal.h"
 
 // The server owns the learning records. A deck's copy of them arrives page by page and is swapped in whole with the

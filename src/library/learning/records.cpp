@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <array>
 
-#include "library/identifier.h"
+#include "base/identifier.h"
 #include "library/learning.h"
 #include "library/learning/internal.h"
 

@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <array>
 
-#include "library/identifier.h"
+#include "base/identifier.h"
 #include "library/installation.h"
 #include "library/learning.h"
 #include "library/review/internal.h"
-#include "session/store.h"
+#include "store/fingerprint.h"
 
 // An answer is recorded only if it still fits what the learner was shown. The basis says when, on which device and
 // for which state of the item the answer was prepared; a second window, or a request sent twice, can't rate again.
@@ -91,7 +91,7 @@ std::string signed_recall_revision(const Json& item) {
             append_unit(point);
         }
     }
-    return session::store::fingerprint(ascii);
+    return store::fingerprint(ascii);
 }
 
 // What the server is told of the answer.
@@ -167,7 +167,7 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const Conte
     TRY(connection.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
                        "request_hash,payload,receipt,server_base_revision) VALUES (?,?,'review_event',?,?,1,?,?,?,?)",
                        scope, answer.operation, answer.id, installation ? "import" : "rate",
-                       session::store::fingerprint(payload_text), payload_text, receipt.dump(), *version));
+                       store::fingerprint(payload_text), payload_text, receipt.dump(), *version));
     const std::int64_t sequence = sqlite3_last_insert_rowid(connection.handle());
     // Another edit was queued since the basis was given: the order that the device vouches for would be wrong.
     if (sequence != *expected_sequence) return std::unexpected(LibraryError::Conflict);

@@ -1,4 +1,4 @@
-#include "library/identifier.h"
+#include "base/identifier.h"
 #include "library/review/internal.h"
 
 namespace library::review {

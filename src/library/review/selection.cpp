@@ -9,7 +9,7 @@
 #include "library/review/internal.h"
 #include "library/rows.h"
 #include "library/visibility.h"
-#include "session/store.h"
+#include "store/fingerprint.h"
 
 // Where the items of a queue come from. The installation profile has no server: there every recall item of a card that
 // was opened in a study run is reviewed. An account reviews what the server's records name, as long as they describe
@@ -245,7 +245,7 @@ Result<void> add_recall_items(Items& items, const sql::Statement& card, const st
         TRY_LET(const std::string prompt, compact(recall.prompt));
         TRY_LET(const std::string answer, compact(recall.answer));
         TRY_LET(const std::string context, compact(recall.context));
-        const std::string revision = session::store::fingerprint("[" + prompt + "," + answer + "," + context + "]");
+        const std::string revision = store::fingerprint("[" + prompt + "," + answer + "," + context + "]");
         items.push_back(JsonRecord()
                             .add_raw("_clientKey", recall.client_key)
                             .add_raw("answer", answer)

@@ -4,8 +4,8 @@
 #include <string>
 
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 // Local copies of decks that the server already has from the same archive. Their cards are never sent, so nothing
 // that still waits to be sent may depend on them.

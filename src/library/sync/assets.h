@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
+#include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 namespace library::sync {
 

@@ -6,8 +6,8 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/error.h"
 
 namespace library::sync {
 

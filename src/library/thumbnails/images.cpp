@@ -5,7 +5,7 @@
 #include "library/card_projection.h"
 #include "library/library.h"
 #include "library/visibility.h"
-#include "session/store.h"
+#include "store/fingerprint.h"
 
 namespace library {
 
@@ -40,7 +40,7 @@ Result<Image> read_image(const Json& value) {
     const auto bytes = base64::decode(image.base64);
     if (!bytes || bytes->size() > max_bytes) return refused;
     image.byte_count = bytes->size();
-    image.hash = session::store::fingerprint(*bytes);
+    image.hash = store::fingerprint(*bytes);
     const std::string* expected = value["bytesHash"].string();
     if (expected && *expected != image.hash) return refused;
     return image;

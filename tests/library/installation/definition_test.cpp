@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "library/learning/learner.h"
+#include "store/fingerprint.h"
 
 namespace {
 
@@ -31,14 +32,14 @@ TEST(RouteDefinition, KeepsItsExactBytes) {
         R"({"explanation":null,"id":"A","is_correct":true,"text":"да"},{"explanation":null,"id":"B","is_correct":false,"text":null}],)"
         R"("prompt":"é \" \n","quiz_id":"Q1","route_section":{"id":"S","title":"Без секции"}})";
     EXPECT_EQ(question["snapshot"].dump(), snapshot);
-    EXPECT_EQ(question["definitionChecksum"], Json(session::store::fingerprint(snapshot)));
+    EXPECT_EQ(question["definitionChecksum"], Json(store::fingerprint(snapshot)));
     EXPECT_EQ(learning["test"]["questions"].items()->size(), 1U);
 
     EXPECT_EQ(learning["study"]["quizzes"], test::json("{'J':[]}"));  // the policy "disabled" is for studying only
     EXPECT_EQ(learning["study"]["route"]["items"].items()->front()["sortOrder"], Json(0));
     Json study = learning["study"];
     study.erase("checksum");
-    EXPECT_EQ(learning["study"]["checksum"], Json(session::store::fingerprint(study.dump())));
+    EXPECT_EQ(learning["study"]["checksum"], Json(store::fingerprint(study.dump())));
     EXPECT_EQ(learning["diagnostic"]["canSkip"], Json(false));
 
     const auto whole_deck =

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "library/identifier.h"
+#include "base/identifier.h"
 #include "library/learning.h"
 #include "library/review.h"
 #include "support/profile.h"

@@ -2,6 +2,7 @@
 
 #include "library/learning/learner.h"
 #include "library/review/internal.h"
+#include "store/fingerprint.h"
 
 namespace {
 
@@ -50,7 +51,7 @@ TEST_F(ReviewTest, ARatingGoesFromTheQueueToTheOutboxAndBack) {
     const Json first = queue();
     ASSERT_EQ(first["items"].items()->size(), 2U);
     EXPECT_EQ(first["items"].items()->front()["recallRevision"],
-              Json(session::store::fingerprint(R"(["Вопрос","Ответ",{"kind":"card"}])")));
+              Json(store::fingerprint(R"(["Вопрос","Ответ",{"kind":"card"}])")));
     EXPECT_EQ(queue()["sessionId"], first["sessionId"]);
 
     const std::string operation = library::new_operation_id();
@@ -162,7 +163,7 @@ TEST_F(ReviewTest, ListsTheAnswersOfEachItemInTheirOrder) {
 TEST_F(ReviewTest, HashesARecallItemAsTheServerDoes) {
     const Json item = test::json("{'prompt':'a/b é 😀','answer':'\\n','context':{'kind':'node','nodeId':'N'}}");
     EXPECT_EQ(library::review::signed_recall_revision(item),
-              session::store::fingerprint(R"(["a\/b \u00e9 \ud83d\ude00","\n","node","N"])"));
+              store::fingerprint(R"(["a\/b \u00e9 \ud83d\ude00","\n","node","N"])"));
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "session/store.h"
+#include "store/store.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -6,11 +6,12 @@
 #include <csignal>
 #include <fstream>
 
-#include "session/migrations.h"
+#include "session/account_records.h"
+#include "store/drafts.h"
+#include "store/migrations.h"
 #include "support/profile.h"
 
-using session::LocalError;
-using session::store::Store;
+using store::Store;
 
 namespace {
 
@@ -26,7 +27,7 @@ std::vector<std::string> schema(sql::Connection& connection) {
 sql::Connection database_of_version(const std::filesystem::path& directory, std::size_t version) {
     sql::Connection connection = test::must(sql::Connection::open(directory / "session.sqlite3"));
     test::must(connection.script("PRAGMA foreign_keys=ON; PRAGMA synchronous=OFF"));
-    for (const auto& step : session::migrations().first(version)) test::must(connection.script(step.sql));
+    for (const auto& step : store::migrations().first(version)) test::must(connection.script(step.sql));
     test::must(connection.script("PRAGMA user_version=" + std::to_string(version)));
     return connection;
 }
@@ -66,7 +67,7 @@ TEST(Store, UpgradesADatabaseOfEveryEarlierVersionWithItsRows) {
     test::Profile fresh;
     const auto expected = schema(fresh.connection());
 
-    for (std::size_t version = 0; version <= session::migrations().size(); ++version) {
+    for (std::size_t version = 0; version <= store::migrations().size(); ++version) {
         SCOPED_TRACE("version " + std::to_string(version));
         const test::TemporaryDirectory directory;
         {
@@ -82,7 +83,7 @@ TEST(Store, UpgradesADatabaseOfEveryEarlierVersionWithItsRows) {
         EXPECT_EQ(number("SELECT count(*) FROM pragma_foreign_key_check"), 0);
         EXPECT_EQ(test::must(store.installation_id()).size(), 32u);
         // Whoever was signed in before the installation profile existed stays so.
-        EXPECT_EQ(test::must(store.account_selected()), version >= 1 && version < 18);
+        EXPECT_EQ(test::must(session::account_records::account_selected(connection)), version >= 1 && version < 18);
         if (version < 3) continue;
         EXPECT_EQ(
             number("SELECT count(*) FROM local_cards JOIN local_card_refs USING(scope) WHERE bundle LIKE '%Карт%'"), 1);
@@ -105,35 +106,36 @@ TEST(Store, UpgradesADatabaseOfEveryEarlierVersionWithItsRows) {
 TEST(Store, RefusesWhatItCannotReadAndLeavesItAlone) {
     const test::TemporaryDirectory newer;
     test::must(test::must(sql::Connection::open(newer.path() / "session.sqlite3")).script("PRAGMA user_version=24"));
-    EXPECT_EQ(Store::open(newer).error(), LocalError::Store);
+    EXPECT_EQ(Store::open(newer).error().code, SQLITE_CANTOPEN);
     auto untouched = test::must(sql::Connection::open(newer.path() / "session.sqlite3"));
     EXPECT_EQ(test::must(untouched.first_text("PRAGMA journal_mode")), "delete");
 
     const test::TemporaryDirectory damaged;
     std::ofstream(damaged.path() / "session.sqlite3") << std::string(8192, 'x');
-    EXPECT_EQ(Store::open(damaged).error(), LocalError::Store);
+    EXPECT_EQ(Store::open(damaged).error().code, SQLITE_NOTADB);
 
-    EXPECT_EQ(Store::open(damaged.path() / "missing").error(), LocalError::Store);
+    EXPECT_FALSE(Store::open(damaged.path() / "missing"));
 }
 
 TEST(Store, OpensOnAFullDisk) {
     const test::TemporaryDirectory directory;
     const std::string id = test::must(test::must(Store::open(directory)).installation_id());
 
+    const char* write = "INSERT OR REPLACE INTO profile_work VALUES ('u','w','d','{}')";
     const auto ignored = std::signal(SIGXFSZ, SIG_IGN);
     rlimit usual{};
     getrlimit(RLIMIT_FSIZE, &usual);
     const rlimit none{.rlim_cur = 0, .rlim_max = usual.rlim_max};
     setrlimit(RLIMIT_FSIZE, &none);
     auto store = Store::open(directory);
-    const bool written = store && store->begin_account_connection();
+    const bool written = store && store->connection().run(write);
     setrlimit(RLIMIT_FSIZE, &usual);
     std::signal(SIGXFSZ, ignored);
 
     ASSERT_TRUE(store);
     EXPECT_FALSE(written);
     EXPECT_EQ(test::must(store->installation_id()), id);
-    test::must(store->begin_account_connection());  // there is room again
+    test::must(store->connection().run(write));  // there is room again
 }
 
 TEST(Store, AFailedUpgradeChangesNothing) {
@@ -143,7 +145,7 @@ TEST(Store, AFailedUpgradeChangesNothing) {
         // In the way of the last step.
         test::must(old.script("CREATE TABLE local_archive_learning_maps(x)"));
     }
-    EXPECT_EQ(Store::open(directory).error(), LocalError::Store);
+    EXPECT_FALSE(Store::open(directory));
     auto connection = test::must(sql::Connection::open(directory.path() / "session.sqlite3"));
     EXPECT_EQ(test::must(connection.first_integer("PRAGMA user_version")), 5);
     EXPECT_EQ(
@@ -151,41 +153,27 @@ TEST(Store, AFailedUpgradeChangesNothing) {
         0);
 }
 
-TEST(Store, NoticesAChangedReceipt) {
-    test::Profile profile;
-    const session::Receipt receipt{{"u", "w", "d", "Имя", "a@b", "Школа"}, {"cGF5", "c2ln"}};
-    const std::string id = test::must(profile.store.stage(receipt));
-    EXPECT_EQ(id, session::store::fingerprint(
-                      R"({"profile":{"user_id":"u","workspace_id":"w","device_id":"d","name":"Имя","email":"a@b",)"
-                      R"("workspace_name":"Школа"},"lease":{"payload":"cGF5","signature":"c2ln"}})"));
-    EXPECT_EQ(test::must(profile.store.receipt(id)).profile, receipt.profile);
-
-    profile.run("UPDATE device_profile_receipts SET document=replace(document,'\"u\"','\"v\"')");
-    EXPECT_EQ(profile.store.receipt(id).error(), LocalError::ProfileChanged);
-    EXPECT_EQ(profile.store.receipt("other").error(), LocalError::ProfileChanged);
-}
-
 TEST(Store, KeepsOneDraftForEachCardAndEachDeck) {
     test::Profile profile;
     const std::string id = "01M49THV00HM52H949E3WZE96Y";
     const Json edit{{"bundle", {{"id", id}}}, {"localRevision", 3}, {"files", Json::array()}};
     const Json creation{{"bundle", {{"deckId", id}}}, {"localRevision", 0}};
-    Store& store = profile.store;
+    sql::Connection& connection = profile.connection();
 
-    test::must(store.save_draft("u", "w", id, false, Json{{"bundle", {{"id", id}}}, {"localRevision", 1}}));
-    test::must(store.save_draft("u", "w", id, false, edit));
-    test::must(store.save_draft("u", "w", id, true, creation));
-    EXPECT_EQ(test::must(store.read_draft("u", "w", id, false)), edit);
-    EXPECT_EQ(test::must(store.read_draft("u", "w", id, true)), creation);
-    EXPECT_TRUE(test::must(store.read_draft("u", "other", id, false)).is_null());
+    test::must(store::save_draft(connection, "u", "w", id, false, Json{{"bundle", {{"id", id}}}, {"localRevision", 1}}));
+    test::must(store::save_draft(connection, "u", "w", id, false, edit));
+    test::must(store::save_draft(connection, "u", "w", id, true, creation));
+    EXPECT_EQ(test::must(store::read_draft(connection, "u", "w", id, false)), edit);
+    EXPECT_EQ(test::must(store::read_draft(connection, "u", "w", id, true)), creation);
+    EXPECT_TRUE(test::must(store::read_draft(connection, "u", "other", id, false)).is_null());
 
-    test::must(session::store::discard_draft(store.connection(), "u", "w", id, false));
-    EXPECT_TRUE(test::must(store.read_draft("u", "w", id, false)).is_null());
-    EXPECT_EQ(test::must(store.read_draft("u", "w", id, true)), creation);
+    test::must(store::discard_draft(connection, "u", "w", id, false));
+    EXPECT_TRUE(test::must(store::read_draft(connection, "u", "w", id, false)).is_null());
+    EXPECT_EQ(test::must(store::read_draft(connection, "u", "w", id, true)), creation);
 
     const auto invalid = library::LibraryError::invalid("Некорректный черновик карточки.");
-    EXPECT_EQ(store.save_draft("u", "w", id, true, edit).error(), invalid);
-    EXPECT_EQ(store.save_draft("u", "w", id, false, Json{{"bundle", {{"id", id}}}, {"localRevision", -1}}).error(),
+    EXPECT_EQ(store::save_draft(connection, "u", "w", id, true, edit).error(), invalid);
+    EXPECT_EQ(store::save_draft(connection, "u", "w", id, false, Json{{"bundle", {{"id", id}}}, {"localRevision", -1}}).error(),
               invalid);
-    EXPECT_EQ(store.save_draft("u", "w", "../x", false, edit).error(), library::LibraryError::Missing);
+    EXPECT_EQ(store::save_draft(connection, "u", "w", "../x", false, edit).error(), library::LibraryError::Missing);
 }

@@ -1,4 +1,4 @@
-#include "library/error.h"
+#include "base/library_error.h"
 
 #include <cerrno>
 

@@ -1,15 +1,15 @@
-#include "session/migrations.h"
+#include "store/migrations.h"
 
-namespace session {
+namespace store {
 
 namespace {
 
 constexpr Migration steps[] = {
-#include "session/migrations.inc"
+#include "store/migrations.inc"
 };
 
 }  // namespace
 
 std::span<const Migration> migrations() { return steps; }
 
-}  // namespace session
+}  // namespace store

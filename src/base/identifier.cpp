@@ -1,4 +1,4 @@
-#include "library/identifier.h"
+#include "base/identifier.h"
 
 #include <glib.h>
 

@@ -3,7 +3,7 @@
 #include <span>
 #include <string_view>
 
-namespace session {
+namespace store {
 
 struct Migration {
     std::string_view name;
@@ -11,7 +11,7 @@ struct Migration {
 };
 
 // Every step of the schema in order: the database's user version is the number of steps it has taken.
-// A released step is never edited. To change the schema, add a file to src/session/migrations/.
+// A released step is never edited. To change the schema, add a file to src/store/migrations/.
 std::span<const Migration> migrations();
 
-}  // namespace session
+}  // namespace store
