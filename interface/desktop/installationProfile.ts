@@ -1,16 +1,20 @@
-import { createLocalLearning } from '@/learning/localLearning'
+import type { Ref } from 'vue'
+import { createLearning } from '@/learning/learning'
 import { DeckImportError, type ImportArchive } from '@/library/archiveImport'
 import { archives, errorMessage, localLibrary, type InstallationIdentity } from './bridge'
 import { LocalLibraryAdapter } from '@/material/localLibrary'
 import { LocalThumbnails } from '@/material/thumbnails'
+import { builtInDeck } from './builtInDeck'
 import type { PendingWrites } from './pendingWrites'
+import type { Profile } from './profile'
 
 /** Everything the screens work through while no account is used: the library of this device alone. */
 export function createInstallationProfile(
   identity: InstallationIdentity,
   writes: PendingWrites,
+  openedArchives: Ref<string[]>,
   isCurrent: (library: LocalLibraryAdapter) => boolean,
-) {
+): Profile {
   const library: LocalLibraryAdapter = new LocalLibraryAdapter({
     identity,
     writes,
@@ -26,9 +30,7 @@ export function createInstallationProfile(
     (cards) => library.invalidateThumbnails(cards),
   )
 
-  const learning = createLocalLearning(identity, library)
-
-  const importArchive: ImportArchive = async (intent) => {
+  const importDeck: ImportArchive = async (intent) => {
     try {
       const answer = await archives.importDeck(identity, intent)
       if (answer?.deckId && isCurrent(library)) {
@@ -42,7 +44,7 @@ export function createInstallationProfile(
   }
 
   const needsServer = () => Promise.reject(new Error('Для экспорта колоды нужно подключение к серверу.'))
-  const archiveExport = {
+  const exporting = {
     available: true,
     online: false,
     start: needsServer,
@@ -51,7 +53,12 @@ export function createInstallationProfile(
     saveLocal: (localDeck: string) => archives.save(identity, { localDeck }),
   }
 
-  return { identity, key: JSON.stringify(identity), library, learning, thumbnails, importArchive, archiveExport }
+  return {
+    identity,
+    library,
+    learning: createLearning(identity, library),
+    thumbnails,
+    archives: { opened: openedArchives, importDeck, exporting },
+    device: builtInDeck(identity, library, () => isCurrent(library)),
+  }
 }
-
-export type InstallationProfile = ReturnType<typeof createInstallationProfile>

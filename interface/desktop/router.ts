@@ -1,36 +1,68 @@
 import { createMemoryHistory, createRouter, type RouteLocation, type RouteRecordRaw } from 'vue-router'
+import LibraryCards from '@/library/LibraryCards.vue'
+import LibraryMaterials from '@/library/LibraryMaterials.vue'
 import { useUiStore } from '@/shared/ui'
 import { website } from './bridge'
-import DesktopPage from './DesktopPage.vue'
+import MainWindow from './MainWindow.vue'
 
-/** The main window's screens. `DesktopPage` renders them all and picks the screen by the route's name. */
-const screenRoutes = {
-  library: '/library',
+// Routes of one component share its screen: a card opens over its deck without reading the deck again.
+const DeckPage = () => import('@/library/DeckPage.vue')
+const StatisticsPage = () => import('@/learning/StatisticsPage.vue')
+
+/** The main window's screens. All but the first load when they are opened. */
+const screens: RouteRecordRaw[] = [
+  { name: 'library', path: '/library', component: LibraryMaterials },
+  {
+    name: 'library.cards',
+    path: '/library/cards',
+    component: LibraryCards,
+    beforeEnter: (to) => {
+      const { deckId, ...query } = to.query
+      return typeof deckId === 'string' && deckId ? { name: 'deck', params: { deckId }, query } : true
+    },
+  },
+  {
+    name: 'library.programs',
+    path: '/library/programs',
+    redirect: (to) => ({ name: 'library', query: { ...to.query, materialType: 'program' } }),
+  },
+  { name: 'deck', path: '/library/decks/:deckId', component: DeckPage },
+  { name: 'deck.card', path: '/library/decks/:deckId/:cardCode', component: DeckPage },
+  { name: 'card.view', path: '/library/decks/:deckId/cards/:cardId', component: DeckPage },
+  {
+    name: 'deck.print',
+    path: '/library/decks/:deckId/print',
+    component: () => import('@/document/DeckPrintPage.vue'),
+  },
+  { name: 'deck.study', path: '/library/decks/:deckId/study', component: () => import('@/learning/StudyPage.vue') },
+  { name: 'review.session', path: '/review/session', component: () => import('@/learning/ReviewSessionPage.vue') },
+  {
+    name: 'test.session',
+    path: '/test/sessions/:testSessionId',
+    component: () => import('@/learning/TestSessionPage.vue'),
+  },
+  { name: 'statistics', path: '/statistics', component: StatisticsPage },
+  { name: 'statistics.cards', path: '/statistics/cards', component: StatisticsPage },
+  { name: 'help', path: '/help', component: () => import('@/help/HelpPage.vue') },
+]
+
+/** Screens that need an account. The library stands in for them, so that no link to them leads nowhere. */
+const accountScreens: Record<string, string> = {
   'library.program': '/library/programs/:participationId',
   'library.program.route': '/library/programs/:participationId/route',
   'library.program.results': '/library/programs/:participationId/results',
   'library.program.decks': '/library/programs/:participationId/decks',
+  'library.program.cards': '/library/programs/:participationId/cards',
   'program.review': '/library/programs/:participationId/review/:checkpoint',
   'program.review.queue': '/library/programs/:participationId/review',
   'program.study': '/library/programs/:participationId/program-study/:run',
-  'library.program.cards': '/library/programs/:participationId/cards',
-  deck: '/library/decks/:deckId',
-  'deck.print': '/library/decks/:deckId/print',
-  'deck.study': '/library/decks/:deckId/study',
-  'review.session': '/review/session',
-  'test.session': '/test/sessions/:testSessionId',
-  'deck.card': '/library/decks/:deckId/:cardCode',
-  'card.view': '/library/decks/:deckId/cards/:cardId',
-  statistics: '/statistics',
-  'statistics.cards': '/statistics/cards',
   'profile.settings': '/profile/settings/profile',
   billing: '/profile/billing',
   'billing.payments': '/profile/billing/payments',
-  help: '/help',
-} as const
+}
 
 /** Pages of the web site: the browser opens them and the window stays where it is. */
-const browserRoutes: Record<string, { path: string; open: (to: RouteLocation) => Promise<unknown> }> = {
+const browserPages: Record<string, { path: string; open: (to: RouteLocation) => Promise<unknown> }> = {
   registration: { path: '/registration', open: () => website.open('registration') },
   restore: { path: '/restore', open: () => website.open('restore') },
   'marketplace.catalog': { path: '/marketplace', open: () => website.open('catalog') },
@@ -41,30 +73,24 @@ const browserRoutes: Record<string, { path: string; open: (to: RouteLocation) =>
 }
 
 const routes: RouteRecordRaw[] = [
-  ...Object.entries(screenRoutes).map(([name, path]) => ({ name, path, component: DesktopPage })),
   {
-    name: 'library.programs',
-    path: '/library/programs',
-    redirect: (to) => ({ name: 'library', query: { ...to.query, materialType: 'program' } }),
+    path: '/',
+    component: MainWindow,
+    redirect: '/library',
+    children: [
+      ...screens,
+      ...Object.entries(accountScreens).map(([name, path]) => ({ name, path, redirect: '/library' })),
+      ...Object.entries(browserPages).map(([name, { path, open }]) => ({
+        name,
+        path,
+        children: [],
+        beforeEnter: (to: RouteLocation) => {
+          open(to).catch(() => useUiStore().showToast('Не удалось открыть страницу в браузере.', 'error'))
+          return false
+        },
+      })),
+    ],
   },
-  {
-    name: 'library.cards',
-    path: '/library/cards',
-    component: DesktopPage,
-    beforeEnter: (to) => {
-      const { deckId, ...query } = to.query
-      return typeof deckId === 'string' && deckId ? { name: 'deck', params: { deckId }, query } : true
-    },
-  },
-  ...Object.entries(browserRoutes).map(([name, { path, open }]) => ({
-    name,
-    path,
-    component: DesktopPage,
-    beforeEnter: (to: RouteLocation) => {
-      open(to).catch(() => useUiStore().showToast('Не удалось открыть страницу в браузере.', 'error'))
-      return false
-    },
-  })),
   {
     name: 'desktop.sync-card',
     path: '/sync-card',

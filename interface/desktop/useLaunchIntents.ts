@@ -35,5 +35,5 @@ export function useLaunchIntents(options: { canOpen(): boolean; accountReturned(
   })
   onBeforeUnmount(subscribed.dispose)
 
-  return { archives, archiveHandled: (id: string) => (archives.value = archives.value.filter((other) => other !== id)) }
+  return archives
 }

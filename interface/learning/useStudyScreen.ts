@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
+import { useProfile } from '@/desktop/profile'
 import type { CardSnapshot, DeckStudy, DeckView } from '@/material/types'
 import type { ToastType } from '@/shared/ui'
-import type { LocalLearning } from './localLearning'
 import type { AttemptView, QuizAnswer } from './quizAttempt'
 import { useContextCard } from './session/useContextCard'
 import { useStoredSteps } from './session/useStoredSteps'
@@ -16,8 +16,9 @@ export interface StudyTarget {
 type View = StudyView<CardSnapshot>
 
 /** One study run on the screen: every step is stored before it is shown. */
-export function useStudyScreen(learning: LocalLearning, toast: (text: string, type: ToastType) => void) {
-  const { library, study } = learning
+export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
+  const { library, learning } = useProfile()
+  const { study } = learning
   const deck = shallowRef<DeckView | null>(null)
   const structure = shallowRef<DeckStudy | null>(null)
   const view = shallowRef<View | null>(null)

@@ -1,15 +1,16 @@
 import { computed, shallowRef } from 'vue'
+import { useProfile } from '@/desktop/profile'
 import type { DeckStudy, DeckView } from '@/material/types'
 import type { ToastType } from '@/shared/ui'
-import type { LocalLearning } from './localLearning'
 import type { QuizAnswer } from './quizAttempt'
 import { useContextCard } from './session/useContextCard'
 import { useStoredSteps } from './session/useStoredSteps'
 import type { TestView } from './testEngine'
 
 /** One test on the screen: every answer is stored before it is shown. */
-export function useTestScreen(learning: LocalLearning, toast: (text: string, type: ToastType) => void) {
-  const { library, tests, previewRoute } = learning
+export function useTestScreen(toast: (text: string, type: ToastType) => void) {
+  const { library, learning } = useProfile()
+  const { tests, previewRoute } = learning
   const view = shallowRef<TestView | null>(null)
   const deck = shallowRef<DeckView | null>(null)
   const structure = shallowRef<DeckStudy | null>(null)

@@ -1,6 +1,7 @@
 import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { profileKey } from '@/desktop/profile'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import { useUiStore } from '@/shared/ui'
 import CardSelectionsModal from './CardSelectionsModal.vue'
@@ -60,12 +61,14 @@ const selection = (more = {}) => ({
 const openSelections = async (library: Partial<LocalLibraryAdapter>) => {
   dialog = mount(CardSelectionsModal, {
     props: {
-      localLibrary: { listSelections: async () => [selection()], ...library } as LocalLibraryAdapter,
       cardId: 'c',
       cardTitle: 'Клетка',
       currentSelectionId: 's',
     },
-    global: { stubs: { RouterLink: true } },
+    global: {
+      stubs: { RouterLink: true },
+      provide: { [profileKey as symbol]: { library: { listSelections: async () => [selection()], ...library } } },
+    },
     attachTo: document.body,
   })
   await flushPromises()

@@ -1,10 +1,10 @@
 import { LearningRouteUpdated } from '@/learning/learningRouteUpdated'
-import type { LocalLearning } from '@/learning/localLearning'
+import type { Learning } from '@/learning/learning'
 import { useUiStore } from '@/shared/ui'
 
 /** Starts a test of a route; one whose route changed meanwhile starts anew when the user agrees. */
 export async function startRouteTest(
-  tests: LocalLearning['tests'],
+  tests: Learning['tests'],
   routeId: string,
   short = false,
 ): Promise<string | undefined> {

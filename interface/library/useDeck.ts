@@ -1,13 +1,12 @@
 import { onBeforeUnmount, ref, shallowRef } from 'vue'
-import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import { useProfile } from '@/desktop/profile'
 import type { DeckStudy, DeckView } from '@/material/types'
-import { useLocalLearning } from '@/learning/localLearning'
 import type { ReviewSummary } from '@/learning/reviewAdapter'
 import { causeCode, failureText } from './failure'
 
 /** One deck with its study routes and what is due for review. A later load makes the answers of earlier ones void. */
-export function useDeck(library: LocalLibraryAdapter) {
-  const learning = useLocalLearning()
+export function useDeck() {
+  const { library, learning } = useProfile()
   const deck = shallowRef<DeckView | null>(null)
   const study = shallowRef<DeckStudy | null>(null)
   const review = shallowRef<ReviewSummary | null>(null)
@@ -22,13 +21,12 @@ export function useDeck(library: LocalLibraryAdapter) {
   async function readReview() {
     const current = latest
     const view = deck.value
-    const provider = learning.value?.review
-    if (!provider || !view?.capabilities.review) {
+    if (!view?.capabilities.review) {
       review.value = null
       return
     }
     try {
-      const summary = await provider.summary(view.id)
+      const summary = await learning.review.summary(view.id)
       if (current !== latest) return
       review.value = summary
       reviewObstacle.value = ''

@@ -7,7 +7,7 @@ import { allFolders } from './folders'
 
 /** Creating, changing and deleting folders, from the side panel as well as from the dialogs that pick one. */
 export function useFolderEditor(
-  library: () => LocalLibraryAdapter | undefined,
+  library: LocalLibraryAdapter,
   changed: { saved(parentId: string | null): void; removed(ids: Set<string>): void },
 ) {
   const ui = useUiStore()
@@ -26,8 +26,8 @@ export function useFolderEditor(
     editor.busy = true
     editor.error = ''
     try {
-      if (editor.folder) await library()?.updateFolder(editor.folder.id, title, parentId)
-      else await library()?.createFolder(title, parentId)
+      if (editor.folder) await library.updateFolder(editor.folder.id, title, parentId)
+      else await library.createFolder(title, parentId)
       editor.open = false
       changed.saved(parentId)
     } catch (error) {
@@ -47,7 +47,7 @@ export function useFolderEditor(
     })
     if (!agreed) return
     try {
-      await library()?.deleteFolder(folder.id)
+      await library.deleteFolder(folder.id)
       changed.removed(new Set([...allFolders([folder])].map(({ id }) => id)))
     } catch (error) {
       ui.showToast(failureText(error, 'Не удалось удалить папку'), 'error')

@@ -1,8 +1,7 @@
 import { ref } from 'vue'
 import { useRouter } from 'vue-router'
-import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import { useProfile } from '@/desktop/profile'
 import type { DeckStudy, DeckView, StudyRoute } from '@/material/types'
-import { useLocalLearning } from '@/learning/localLearning'
 import { useUiStore } from '@/shared/ui'
 import { failureText } from './failure'
 import { startRouteTest } from './startRouteTest'
@@ -18,21 +17,19 @@ export function testRoute({ routes, defaultRoute, lastStartedRouteId, cta }: Dec
 }
 
 /** Starts the test of a deck from its menu; one at a time. */
-export function useTestStart(library: () => LocalLibraryAdapter | undefined) {
-  const learning = useLocalLearning()
+export function useTestStart() {
+  const { library, learning } = useProfile()
   const router = useRouter()
   const ui = useUiStore()
   const startingDeckId = ref<string | null>(null)
 
   async function start(deck: DeckView) {
-    const tests = learning.value?.tests
-    const adapter = library()
-    if (!tests || !adapter || startingDeckId.value) return
+    if (startingDeckId.value) return
     startingDeckId.value = deck.id
     try {
-      const route = testRoute(await adapter.getDeckStudy(deck.id, { structureOnly: true }))
+      const route = testRoute(await library.getDeckStudy(deck.id, { structureOnly: true }))
       if (!route) return ui.showToast('В карточках нет тестов', 'error')
-      const testSessionId = await startRouteTest(tests, route.id)
+      const testSessionId = await startRouteTest(learning.tests, route.id)
       if (testSessionId) await router.push({ name: 'test.session', params: { testSessionId } })
     } catch (error) {
       ui.showToast(failureText(error, 'Не удалось запустить тест'), 'error')
@@ -40,5 +37,5 @@ export function useTestStart(library: () => LocalLibraryAdapter | undefined) {
       startingDeckId.value = null
     }
   }
-  return { startingDeckId, start, available: () => learning.value?.tests !== undefined }
+  return { startingDeckId, start }
 }

@@ -12,6 +12,7 @@ test('a deck is laid out on sheets and handed to the print dialog', async () => 
   await makeDeck(app, 3)
   await app.restart()
   await app.click('text=Столицы Европы')
+  await app.find('text=Добавить карточку')
   await app.click('[aria-label="Действия: Столицы Европы"]')
   await app.click('text=Печать / PDF')
   await app.click('text=Горизонтальная')

@@ -19,7 +19,7 @@ async function openLibrary() {
     const status = await session.status()
     if (status.state === 'local') {
       const { installation_id, context_id } = status
-      return createInstallationProfile({ installation_id, context_id }, writes, () => true).library
+      return createInstallationProfile({ installation_id, context_id }, writes, shallowRef([]), () => true).library
     }
     await new Promise((resolve) => setTimeout(resolve, 50))
   }

@@ -1,4 +1,3 @@
-import { inject, ref, type InjectionKey, type Ref } from 'vue'
 import { localLibrary, type Identity } from '@/desktop/bridge'
 import { newEntityId, newOperationId } from '@/desktop/identifiers'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
@@ -44,7 +43,7 @@ function createStatistics(library: LocalLibraryAdapter, sendLearning: SendLearni
 }
 
 /** Studying, tests, reviews and statistics over one profile's library. */
-export function createLocalLearning(identity: Identity, library: LocalLibraryAdapter) {
+export function createLearning(identity: Identity, library: LocalLibraryAdapter) {
   const sendLearning: SendLearning = (request) => localLibrary(identity, { type: 'learning', request })
   const sendReview: SendReview = async (request) => {
     try {
@@ -66,7 +65,6 @@ export function createLocalLearning(identity: Identity, library: LocalLibraryAda
     },
   })
   return {
-    library,
     study: createStudyAdapter({ ...common, library }),
     tests,
     previewRoute,
@@ -75,9 +73,4 @@ export function createLocalLearning(identity: Identity, library: LocalLibraryAda
   }
 }
 
-export type LocalLearning = ReturnType<typeof createLocalLearning>
-
-export const localLearningKey = 'localLearning' as unknown as InjectionKey<Readonly<Ref<LocalLearning | undefined>>>
-
-/** Undefined while no profile is open. */
-export const useLocalLearning = () => inject(localLearningKey, ref(undefined))
+export type Learning = ReturnType<typeof createLearning>
