@@ -48,9 +48,9 @@ export interface Breadcrumb {
 
 const sectionRoots = new Set(['Библиотека', 'Профиль', 'Статистика', 'Финансы', 'Контент'])
 
-export function breadcrumbTrail(items: Breadcrumb[], includePrimaryNavigation = true): Breadcrumb[] {
+export function breadcrumbTrail(items: Breadcrumb[]): Breadcrumb[] {
   const first = items[0]
   const startsASection = first !== undefined && (first.root || sectionRoots.has(first.label))
-  if (!includePrimaryNavigation || startsASection) return items
+  if (startsASection) return items
   return [{ label: 'Библиотека', to: { name: 'library' } }, ...items]
 }
