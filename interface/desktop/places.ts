@@ -10,7 +10,7 @@ interface Place {
 }
 
 const LONGEST = 50
-/** Lists grow page by page while they are scrolled; a library that has shrunk never gets as far. */
+/** A list has its length once it was read; a library that has shrunk never gets as far. */
 const PATIENCE = 3000
 
 /** Filters make another place of a list. A card over its deck doesn't, nor does a step of a study session. */
@@ -55,10 +55,8 @@ function show({ top, pressed }: Place, signal: AbortSignal) {
     if (element) element.scrollTop = top
     const there = element && element.scrollTop >= top - 1
     const focus = there && pressed && element.querySelector<HTMLElement>(`[aria-label="${CSS.escape(pressed)}"]`)
-    // The web view leaves a tile blank for good when it gets the focus before it was first drawn.
-    const drawn = focus && focus.checkVisibility({ contentVisibilityAuto: true })
-    if (drawn && document.activeElement === document.body) focus.focus({ preventScroll: true })
-    const done = there && (drawn || !pressed)
+    if (focus && document.activeElement === document.body) focus.focus({ preventScroll: true })
+    const done = there && (focus || !pressed)
     if (!done && performance.now() < end) requestAnimationFrame(step)
   }
   requestAnimationFrame(step)

@@ -6,8 +6,6 @@ import { useUiStore } from '@/shared/ui'
 /** The screen's list of cards, for the arrows to the neighbours. */
 export interface CardList {
   navigationCardIds: readonly string[]
-  navigationHasMore?: boolean
-  loadMoreNavigationCards?: () => Promise<unknown>
   /** The screen opens cards itself; answers whether it did. */
   openNavigationCard?: (cardId: string) => Promise<boolean> | boolean
 }
@@ -37,27 +35,11 @@ export function useCardMoves(list: CardList, { gateway, shownId, busy: otherwise
 
   const position = computed(() => list.navigationCardIds.indexOf(shownId.value ?? ''))
   const previousId = computed(() => (position.value > 0 ? list.navigationCardIds[position.value - 1] : undefined))
-  const hasNext = computed(
-    () => position.value >= 0 && (position.value < list.navigationCardIds.length - 1 || !!list.navigationHasMore),
-  )
+  const nextId = computed(() => (position.value >= 0 ? list.navigationCardIds[position.value + 1] : undefined))
 
   const openPrevious = () => previousId.value && moveTo(previousId.value)
 
-  async function openNext() {
-    if (busy.value) return
-    if (position.value === list.navigationCardIds.length - 1) {
-      moving.value = true
-      try {
-        await list.loadMoreNavigationCards?.()
-      } catch (failure) {
-        return ui.showToast(errorText(failure, 'Не удалось открыть карточку'), 'error')
-      } finally {
-        moving.value = false
-      }
-    }
-    const next = list.navigationCardIds[position.value + 1]
-    if (next) await moveTo(next)
-  }
+  const openNext = () => nextId.value && moveTo(nextId.value)
 
   async function moveTo(cardId: string): Promise<boolean> {
     if (busy.value || !(await mayLeave())) return false
@@ -111,7 +93,7 @@ export function useCardMoves(list: CardList, { gateway, shownId, busy: otherwise
   return {
     busy,
     previousId,
-    hasNext,
+    nextId,
     canGoBack: computed(() => wayBack.value.length > 0),
     openPrevious,
     openNext,

@@ -1,8 +1,8 @@
-import { computed, ref, shallowRef, watch, type Ref } from 'vue'
+import { computed, ref, watch, type Ref } from 'vue'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
-import type { DeckCardQuery, DeckCardView, SortOrder, StudyRoute, Thumbnail } from '@/material/types'
+import type { DeckCardQuery, DeckCardView, SortOrder, StudyRoute } from '@/material/types'
 import { canGroupBy, groupCards } from './cardSections'
-import { usePagedCards } from './usePagedCards'
+import { useList } from './useList'
 
 export interface DeckCardFilters {
   q?: string
@@ -11,9 +11,7 @@ export interface DeckCardFilters {
   sectionId?: string
 }
 
-const THUMBNAIL_BATCH = 50
-
-/** The cards of one deck: a flat list read page by page, or all of them in the sections of a route. */
+/** The cards of one deck: a flat list of those that fit the filters, or all of them in the sections of a route. */
 export function useDeckCards(
   library: LocalLibraryAdapter,
   deckRef: Ref<string>,
@@ -23,7 +21,7 @@ export function useDeckCards(
   structure: Ref<'sections' | 'flat'>,
 ) {
   const grouped = computed(() => structure.value === 'sections' && canGroupBy(sortRoute.value))
-  const query = computed<Omit<DeckCardQuery, 'limit' | 'cursor'>>(() => {
+  const query = computed<DeckCardQuery>(() => {
     const { q, tag, routeId, sectionId } = filters.value
     const stored = !sortRoute.value?.implicit
     return {
@@ -35,60 +33,20 @@ export function useDeckCards(
       order: order.value,
     }
   })
-  const flat = usePagedCards<DeckCardView>((page) => library.readDeckCards(deckRef.value, { ...query.value, ...page }))
-
-  const index = shallowRef<DeckCardView[]>([])
-  const matching = shallowRef<ReadonlySet<string>>(new Set())
-  const indexLoading = ref(false)
-  const indexError = shallowRef<unknown>()
-  let latest = 0
-
-  async function loadIndex() {
-    const current = ++latest
-    indexLoading.value = true
-    indexError.value = undefined
+  const flat = useList<DeckCardView[]>([], () => library.readDeckCards(deckRef.value, query.value))
+  const index = useList({ cards: [] as DeckCardView[], matching: new Set<string>() }, async () => {
     const { q, tag } = filters.value
-    try {
-      const [all, found] = await Promise.all([
-        library.readDeckCardIndex(deckRef.value),
-        q || tag ? library.readDeckCardIndex(deckRef.value, { q, tag }) : undefined,
-      ])
-      if (current !== latest) return
-      index.value = all.cards
-      matching.value = new Set((found ?? all).cards.map((card) => card.id))
-    } catch (error) {
-      if (current === latest) indexError.value = error
-    } finally {
-      if (current === latest) indexLoading.value = false
-    }
-  }
-
-  /* Pictures of the grouped cards, and those the flat list came without, are read as they come into view. */
-  const pictures = shallowRef<ReadonlyMap<string, Thumbnail>>(new Map())
-  const asked = new Set<string>()
-  async function readPictures(ids: string[], again = false) {
-    const wanted = ids.filter((id) => again || !asked.has(id))
-    for (const id of wanted) asked.add(id)
-    for (let start = 0; start < wanted.length; start += THUMBNAIL_BATCH) {
-      try {
-        const found = await library.readDeckThumbnails(deckRef.value, wanted.slice(start, start + THUMBNAIL_BATCH))
-        if (found.length)
-          pictures.value = new Map([...pictures.value, ...found.map((each) => [each.cardId, each] as const)])
-      } catch {
-        for (const id of wanted) asked.delete(id)
-        return
-      }
-    }
-  }
-  const withPictures = (cards: DeckCardView[]) =>
-    cards.map((card) => {
-      const thumbnail = pictures.value.get(card.id)
-      return thumbnail ? { ...card, thumbnail } : card
-    })
+    const [all, found] = await Promise.all([
+      library.readDeckCardIndex(deckRef.value),
+      q || tag ? library.readDeckCardIndex(deckRef.value, { q, tag }) : undefined,
+    ])
+    return { cards: all.cards, matching: new Set((found ?? all).cards.map((card) => card.id)) }
+  })
+  const shown = computed(() => (grouped.value ? index : flat))
 
   const groups = computed(() =>
     grouped.value && sortRoute.value
-      ? groupCards(sortRoute.value, withPictures(index.value), matching.value, {
+      ? groupCards(sortRoute.value, index.list.value.cards, index.list.value.matching, {
           descending: order.value === 'desc',
           routeId: filters.value.routeId,
           sectionId: filters.value.sectionId,
@@ -106,21 +64,11 @@ export function useDeckCards(
     closedGroups.value = next
   }
 
-  const load = () => (grouped.value ? loadIndex() : flat.load())
-  const refresh = () => (grouped.value ? loadIndex() : flat.refresh())
   function reset() {
-    latest += 1
     flat.reset()
-    index.value = []
-    matching.value = new Set()
-    pictures.value = new Map()
-    asked.clear()
+    index.reset()
   }
   watch(deckRef, reset)
-
-  const cards = computed(() =>
-    grouped.value ? groups.value.flatMap((group) => group.cards) : withPictures(flat.cards.value),
-  )
 
   return {
     query,
@@ -128,13 +76,10 @@ export function useDeckCards(
     groups,
     openGroups,
     toggleGroup,
-    cards,
-    flat,
-    loading: computed(() => (grouped.value ? indexLoading.value : flat.loading.value)),
-    error: computed(() => (grouped.value ? indexError.value : flat.error.value)),
-    load,
-    refresh,
+    cards: computed(() => (grouped.value ? groups.value.flatMap((group) => group.cards) : flat.list.value)),
+    loading: computed(() => shown.value.loading.value),
+    error: computed(() => shown.value.error.value),
+    load: () => shown.value.load(),
     reset,
-    readPictures,
   }
 }

@@ -69,20 +69,17 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
     }
   }
 
-  async function snapshot(answer: Raw, snapshotKind: CardSnapshot['snapshotKind']): Promise<CardSnapshot> {
+  async function snapshot(answer: Raw): Promise<CardSnapshot> {
     const summary = readCard({ ...answer.summary })
     const stored = (await host.thumbnails('card', [summary.id])).get(summary.id)
     return {
       ...cardView(summary, stored ?? answer.summary.thumbnail ?? null),
       localRevision: answer.localRevision,
-      snapshotKind,
       editorRevision: summary.editorRevision ?? 0,
       // An imported card comes without the list of its links.
       bundle: { ...answer.bundle, links: extractCardLinks(answer.bundle.document) },
       document: answer.bundle.document,
       accessContext: host.identityKey,
-      assetUrlsExpiresAt: null,
-      etag: null,
     }
   }
 
@@ -197,8 +194,8 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
       return !card || (!card.downloadOnly && index.source(card.deckId)?.capabilities.editMetadata !== false)
     },
 
-    getCard: async (id) => snapshot(await readAnswer(id), 'editor'),
-    getLinkTargetView: async (id) => snapshot(await readAnswer(id), 'read'),
+    getCard: async (id) => snapshot(await readAnswer(id)),
+    getLinkTargetView: async (id) => snapshot(await readAnswer(id)),
 
     async deleteCard(id) {
       await host.mutate({ kind: 'card', action: 'delete', id })
@@ -237,7 +234,7 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
       // The native half dropped the draft with the save; a failed save of it must not bring it back.
       writes.forget(draftKey(create ? bundle.deckId : bundle.id, create))
       options.onCardCommitted?.(programId)
-      return snapshot(answer, 'editor')
+      return snapshot(answer)
     },
 
     async searchLinkTargets({ q, excludeCardId, deckId, limit = 20 }) {

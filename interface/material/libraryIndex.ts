@@ -12,6 +12,7 @@ import type {
   LibrarySnapshot,
   LibraryTag,
   MaterialItem,
+  MaterialList,
   MaterialQuery,
   ProgramMaterials,
   SortOrder,
@@ -294,7 +295,7 @@ export class LibraryIndex {
 
   /* ---- Materials ---- */
 
-  materials(query: MaterialQuery) {
+  materials(query: MaterialQuery): MaterialList {
     const { type = 'all', q, tag, folderId, sort, order = 'desc' } = query
     const decks: MaterialItem[] = this.sources
       .filter((deck) => !deck.isProgramNotes)
@@ -311,8 +312,8 @@ export class LibraryIndex {
     })
     const unfilteredTotal = items.length
 
-    if (tag) {
-      const tagged = this.decksWithTag(tag)
+    const tagged = tag && this.decksWithTag(tag)
+    if (tagged) {
       items = items.filter((item) =>
         item.type === 'deck'
           ? tagged.has(item.deck.id)
@@ -337,11 +338,17 @@ export class LibraryIndex {
       sort === 'title'
         ? (a: MaterialItem, b: MaterialItem) => compareRussian(titleOf(a), titleOf(b))
         : (a: MaterialItem, b: MaterialItem) => compareText(createdOf(a), createdOf(b))
-    return { items: sortItems(items, order, compare, (item) => item.key), unfilteredTotal, folderCounts }
+    sortItems(items, order, compare, (item) => item.key)
+    if (tagged) {
+      items = items.map((item) =>
+        item.type === 'deck' ? { ...item, deck: { ...item.deck, tagCardsCount: tagged.get(item.deck.id) ?? 0 } } : item,
+      )
+    }
+    return { items, unfilteredTotal, folderCounts }
   }
 
   /** Counts of the tag's cards by deck. */
-  decksWithTag(tag: string) {
+  private decksWithTag(tag: string) {
     const tagged = new Set(this.snapshot.cards.filter((card) => this.hasTag(card, tag)).map((card) => card.id))
     const decks = new Map<string, number>()
     for (const deck of this.snapshot.decks) {

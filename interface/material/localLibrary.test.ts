@@ -5,7 +5,6 @@ import { LocalLibraryAdapter } from './localLibrary'
 import type { Raw } from './records'
 import type { LocalLibraryOptions } from './types'
 import { PendingWrites } from '@/desktop/pendingWrites'
-import { LIST_CHANGED } from '@/desktop/stablePages'
 
 /** Answers commands from a small library; `fail` makes the next command of a type fail. */
 let library: Raw
@@ -91,18 +90,13 @@ const open = (options: Partial<LocalLibraryOptions> = {}) =>
 
 const changes = () => sent.filter(({ type }) => type === 'mutate').map(({ change }) => change)
 
-test('pages materials in a list that stands still, and refuses a cursor of an older state', async () => {
+test('lists every material from one reading of the library', async () => {
   library.decks = Array.from({ length: 75 }, (_, at) => deck(`${at}`, { createdAt: at }))
   const { reads } = open()
-  const first = await reads.readMaterials({})
-  const second = await reads.appendMaterials({}, first.nextCursor!)
-  const third = await reads.appendMaterials({}, second.nextCursor!)
-  expect([first, second, third].map((page) => page.items.length)).toEqual([30, 30, 15])
-  expect(third.nextCursor).toBeNull()
-  expect(first.items[0]).toMatchObject({ key: 'deck:74' })
-  expect(sent.filter(({ type }) => type === 'snapshot')).toHaveLength(1)
-  reads.invalidate()
-  await expect(reads.appendMaterials({}, first.nextCursor!)).rejects.toThrow(LIST_CHANGED)
+  const { items } = await reads.materials({})
+  expect(items.map(({ key }) => key)).toEqual(library.decks.map(({ id }: Raw) => `deck:${id}`).reverse())
+  await reads.materials({ sort: 'title' })
+  expect(sent.map(({ type }) => type)).toEqual(['snapshot'])
 })
 
 test('filters materials by folder, with or without the folders below it', async () => {
@@ -113,7 +107,7 @@ test('filters materials by folder, with or without the folders below it', async 
   library.decks = [deck('a', { folderId: 'top' }), deck('b', { folderId: 'below' }), deck('c')]
   const { reads } = open()
   const keys = async (folderId: string, includeDescendants: boolean) =>
-    (await reads.readMaterials({ folderId, includeDescendants, order: 'asc' })).items.map((item) => item.key)
+    (await reads.materials({ folderId, includeDescendants, order: 'asc' })).items.map((item) => item.key)
   expect(await keys('top', true)).toEqual(['deck:a', 'deck:b'])
   expect(await keys('top', false)).toEqual(['deck:a'])
   expect(await keys('root', true)).toEqual(['deck:c'])
@@ -160,10 +154,7 @@ test('0 and 1 from the database are flags: the built-in deck cannot be edited', 
     access: 'system',
     capabilities: { editMetadata: false, delete: false },
   })
-  await expect(adapter.getDeck('missing')).rejects.toMatchObject({
-    status: 404,
-    message: 'Колода недоступна на устройстве.',
-  })
+  await expect(adapter.getDeck('missing')).rejects.toThrow('Колода недоступна на устройстве.')
 })
 
 test('counts the quizzes of a route, a short test taking three of each section', async () => {
@@ -287,10 +278,11 @@ test('the installation profile has no conflicts and counts nothing as pending', 
 test('reads the picture of a card once for each of its revisions', async () => {
   library.decks = [deck('a')]
   library.cards = [card('1', 'a'), card('2', 'a')]
-  const { reads } = open()
-  await reads.readCards({})
+  const adapter = open()
+  const read = async () => adapter.readCardPictures(await adapter.reads.cards({}))
+  await read()
   library.cards[1].localRevision = 2
-  reads.invalidate()
-  expect((await reads.readCards({})).cards).toHaveLength(2)
+  adapter.reads.invalidate()
+  expect((await read()).size).toBe(2)
   expect(sent.flatMap(({ request }) => (request ? [request.ids.toSorted()] : []))).toEqual([['1', '2'], ['2']])
 })

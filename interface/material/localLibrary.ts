@@ -1,8 +1,6 @@
 import { markRaw, shallowRef } from 'vue'
 import { compareRussian, normalizeText } from '@/shared/text'
-import { HttpError } from '@/shared/errors'
 import { KeyedReadCache } from '@/shared/keyedReadCache'
-import { stableKey } from '@/shared/stableKey'
 import { newEntityId, newOperationId } from '@/desktop/identifiers'
 import { createEditorGateway } from './cardEditing'
 import { compareText, folderTree, LibraryIndex, sortItems } from './libraryIndex'
@@ -12,7 +10,6 @@ import { implicitRoute, routeStructure, routeView } from './routes'
 import {
   UNSECTIONED,
   type CardChange,
-  type CardPage,
   type CardQuery,
   type CardRecord,
   type CardSnapshot,
@@ -31,8 +28,6 @@ import {
   type LibraryReads,
   type LocalLibraryOptions,
   type MaterialItem,
-  type MaterialPage,
-  type MaterialQuery,
   type ProgramMaterials,
   type ProgramReads,
   type ProgramView,
@@ -44,9 +39,7 @@ import {
   type Thumbnail,
   type UpdateDeckInput,
 } from './types'
-import { StablePages } from '@/desktop/stablePages'
 
-const PAGE_SIZE = 30
 const PARALLEL_CARDS = 8
 const KEPT_CARDS = 8
 
@@ -65,9 +58,7 @@ export class LocalLibraryAdapter {
   private folderKey = ''
 
   private readonly snapshots: KeyedReadCache<LibraryIndex>
-  private readonly materialPages = new KeyedReadCache<{ revision: number; page: MaterialPage }>()
   private readonly viewCards = new KeyedReadCache<CardSnapshot>({ freshMs: Infinity, inactiveLimit: KEPT_CARDS })
-  private readonly pages = new StablePages()
   private readonly pictures: LibraryPictures
   private readonly defaultRoutes = new WeakMap<LibraryIndex, Map<string, Promise<RouteRecord | null>>>()
   private readonly createdDecks = new Map<string, { id: string; lineId: string }>()
@@ -89,14 +80,8 @@ export class LocalLibraryAdapter {
       get revision() {
         return adapter.revisionNow.value
       },
-      readMaterials: (query, force) => this.readMaterials(query, force),
-      appendMaterials: (query, cursor) => this.materialPage(query, cursor),
-      peekMaterialPage: (query) => {
-        const known = this.materialPages.peek(stableKey(query))
-        return known?.revision === this.revisionNow.value ? known.page : undefined
-      },
-      acquireMaterials: (query) => this.materialPages.acquire(stableKey(query)),
-      readCards: (query) => this.readCards(query),
+      materials: async (query, force) => (await this.index(force)).materials(query),
+      cards: (query) => this.readCards(query),
       sources: async (force) => (await this.index(force)).sources,
       tags: async (force) => (await this.index(force)).tags(),
       folders: async (force) => {
@@ -168,57 +153,14 @@ export class LocalLibraryAdapter {
 
   /* ---- Reading materials and cards ---- */
 
-  private async readMaterials(query: MaterialQuery, force = false) {
-    if (force) await this.index(true)
-    const load = async () => ({ revision: this.revisionNow.value, page: await this.materialPage(query) })
-    return (await this.materialPages.read(stableKey(query), load, force)).page
-  }
-
-  private async materialPage(query: MaterialQuery, cursor?: string): Promise<MaterialPage> {
+  private async readCards({ deckId, q, tag, sort, order = 'desc' }: CardQuery): Promise<CardView[]> {
     const index = await this.index()
-    const key = stableKey([this.revisionNow.value, 'materials', query])
-    const { items, unfilteredTotal, folderCounts } = index.materials(query)
-    const page = cursor ? this.pages.next<MaterialItem>(key, cursor, PAGE_SIZE) : this.pages.open(key, items, PAGE_SIZE)
-    const covers = await this.pictures.read(
-      'deck',
-      page.items.flatMap((item) => (item.type === 'deck' ? item.deck.id : [])),
-    )
-    const tagged = query.tag ? index.decksWithTag(query.tag) : undefined
-    const withPictures = await Promise.all(
-      page.items.map(async (item): Promise<MaterialItem> => {
-        if (item.type === 'program') {
-          const record = index.snapshot.programs.find(({ summary }) => summary.id === item.program.id)
-          const thumbnail = await this.pictures.ofProgram(item.program.id, record?.coverCardId)
-          return { ...item, program: { ...item.program, thumbnail: thumbnail ?? item.program.thumbnail } }
-        }
-        const { deck } = item
-        const coverThumbnail = covers.get(deck.id) ?? deck.coverThumbnail
-        return {
-          ...item,
-          deck: { ...deck, coverThumbnail, ...(tagged && { tagCardsCount: tagged.get(deck.id) ?? 0 }) },
-        }
-      }),
-    )
-    return { items: withPictures, nextCursor: page.nextCursor, total: items.length, unfilteredTotal, folderCounts }
-  }
-
-  private async readCards(query: CardQuery): Promise<CardPage> {
-    const { deckId, q, tag, sort, order = 'desc', limit = PAGE_SIZE, cursor } = query
-    const index = await this.index()
-    if (deckId && !index.decks.has(deckId)) return { cards: [], nextCursor: null }
-    const key = stableKey([this.revisionNow.value, 'cards', { deckId, q, tag, sort, order }])
-    if (cursor) return this.cardPage(this.pages.next<CardRecord>(key, cursor, limit))
-
+    if (deckId && !index.decks.has(deckId)) return []
     let cards = q ? await this.search(index, q, deckId, tag) : deckId ? index.members(deckId) : index.snapshot.cards
     if (tag) cards = cards.filter((card) => index.hasTag(card, tag))
     // Without a wish of the learner the best matches of a search stay first.
     if (!q || sort) cards = sortCards([...cards], sort, order)
-    return this.cardPage(this.pages.open(key, cards, limit))
-  }
-
-  private async cardPage({ items, nextCursor }: { items: CardRecord[]; nextCursor: string | null }): Promise<CardPage> {
-    const thumbnails = await this.pictures.ofCards(items)
-    return { cards: items.map((card) => cardView(card, thumbnails.get(card.id) ?? null)), nextCursor }
+    return cards.map((card) => cardView(card))
   }
 
   private async search(index: LibraryIndex, query: string, deck?: string, tag?: string): Promise<CardRecord[]> {
@@ -233,8 +175,27 @@ export class LocalLibraryAdapter {
     return cards.map((card) => index.cards.get(card.id) ?? readCard(card))
   }
 
-  readCardThumbnails(ids: string[]) {
-    return this.pictures.read('card', ids)
+  /** The pictures of cards, by their ids. */
+  readCardPictures(cards: { id: string; localRevision: number }[]): Promise<Map<string, Thumbnail>> {
+    return this.pictures.ofCards(cards)
+  }
+
+  /** The covers of decks and programs, by the keys of the items. */
+  async readCovers(items: MaterialItem[]): Promise<Map<string, Thumbnail>> {
+    const decks = items.flatMap((item) => (item.type === 'deck' ? item.deck.id : []))
+    const programs = items.flatMap((item) => (item.type === 'program' ? item.program.id : []))
+    const { snapshot } = await this.index()
+    const [ofDecks, ofPrograms] = await Promise.all([
+      this.pictures.read('deck', decks),
+      Promise.all(
+        programs.map((id) =>
+          this.pictures.ofProgram(id, snapshot.programs.find(({ summary }) => summary.id === id)?.coverCardId),
+        ),
+      ),
+    ])
+    const covers = new Map([...ofDecks].map(([id, cover]) => [`deck:${id}`, cover]))
+    programs.forEach((id, position) => ofPrograms[position] && covers.set(`program:${id}`, ofPrograms[position]))
+    return covers
   }
 
   /** Kept until the material changes, so that a screen can read the next card before it is wanted. */
@@ -247,9 +208,7 @@ export class LocalLibraryAdapter {
   private async deck(deckRef: string) {
     const index = await this.index()
     const view = index.source(deckRef)
-    if (!view) {
-      throw new HttpError('GET', '/library/decks', 404, { message: 'Колода недоступна на устройстве.' })
-    }
+    if (!view) throw new Error('Колода недоступна на устройстве.')
     return { index, view, members: index.members(view.id) }
   }
 
@@ -351,25 +310,8 @@ export class LocalLibraryAdapter {
     return { revision: index.snapshot.revision, cards, totalCardsCount: members.length }
   }
 
-  async readDeckCards(deckRef: string, query: DeckCardQuery = {}): Promise<CardPage<DeckCardView>> {
-    const { limit = PAGE_SIZE, cursor, ...filter } = query
-    const key = stableKey([this.revisionNow.value, 'deck', deckRef, filter])
-    const page = cursor
-      ? this.pages.next<DeckCardView>(key, cursor, limit)
-      : this.pages.open(key, await this.orderedDeckCards(deckRef, filter), limit)
-    const thumbnails = await this.pictures.ofCards(page.items)
-    return {
-      cards: page.items.map((card) => ({ ...card, thumbnail: thumbnails.get(card.id) ?? null })),
-      nextCursor: page.nextCursor,
-    }
-  }
-
-  /** Every card that fits the query, as for printing them. */
-  async readDeckCardIds(deckRef: string, query: Omit<DeckCardQuery, 'limit' | 'cursor'> = {}): Promise<string[]> {
-    return (await this.orderedDeckCards(deckRef, query)).map((card) => card.id)
-  }
-
-  private async orderedDeckCards(deckRef: string, query: DeckCardQuery) {
+  /** The cards of a deck that fit the query, in its order. */
+  async readDeckCards(deckRef: string, query: DeckCardQuery = {}): Promise<DeckCardView[]> {
     const { studyRouteId, studyRouteSectionId, studyRouteSortId, sort, order = 'asc' } = query
     let { cards } = await this.readDeckCardIndex(deckRef, query)
     const orderingId = studyRouteId ?? studyRouteSortId
@@ -395,10 +337,9 @@ export class LocalLibraryAdapter {
     return order === 'desc' ? cards.reverse() : cards
   }
 
-  async readDeckThumbnails(deckRef: string, cardIds: string[]): Promise<(Thumbnail & { cardId: string })[]> {
-    const members = new Set((await this.deck(deckRef)).members.map((card) => card.id))
-    const thumbnails = await this.readCardThumbnails(cardIds.filter((id) => members.has(id)))
-    return [...thumbnails].map(([cardId, thumbnail]) => ({ cardId, ...thumbnail }))
+  /** As for printing them. */
+  async readDeckCardIds(deckRef: string, query: DeckCardQuery): Promise<string[]> {
+    return (await this.readDeckCards(deckRef, query)).map((card) => card.id)
   }
 
   /* ---- Programs ---- */
@@ -609,7 +550,6 @@ export class LocalLibraryAdapter {
   private invalidate(change?: LibraryChange, origin?: LocalLibraryAdapter) {
     if (change?.type !== 'learning') this.viewCards.invalidate()
     if (change?.type !== 'thumbnails' && change?.type !== 'learning') this.snapshots.invalidate()
-    this.materialPages.invalidate()
     const revision = this.revisionNow.value + 1
     this.changeNow.value = change && { ...change, revision }
     this.revisionNow.value = revision

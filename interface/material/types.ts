@@ -302,7 +302,7 @@ export interface DeckStudy {
   resolvedGraphId: string
 }
 
-/* ---- Queries and pages ---- */
+/* ---- Queries ---- */
 
 export type SortOrder = 'asc' | 'desc'
 export type MaterialType = 'all' | 'program' | 'deck' | 'selection' | 'system'
@@ -319,10 +319,8 @@ export interface MaterialQuery {
   order?: SortOrder
 }
 
-export interface MaterialPage {
+export interface MaterialList {
   items: MaterialItem[]
-  nextCursor: string | null
-  total: number
   unfilteredTotal: number
   /** Counts by folder id; `root` for materials without a folder. */
   folderCounts: Record<string, number>
@@ -334,13 +332,6 @@ export interface CardQuery {
   tag?: string
   sort?: 'title' | 'created_at'
   order?: SortOrder
-  limit?: number
-  cursor?: string | null
-}
-
-export interface CardPage<Card = CardView> {
-  cards: Card[]
-  nextCursor: string | null
 }
 
 /** Stands for the cards of a route that lie in no section. */
@@ -357,8 +348,6 @@ export interface DeckCardQuery extends DeckCardFilter {
   studyRouteSortId?: string
   sort?: 'title' | 'created_at'
   order?: SortOrder
-  limit?: number
-  cursor?: string | null
 }
 
 export interface DeckCardIndex {
@@ -402,13 +391,10 @@ export interface RouteInput {
 /* ---- Cards in the editor and the read-only view ---- */
 
 export interface CardSnapshot extends CardView {
-  snapshotKind: 'editor' | 'read'
   editorRevision: number
   bundle: CardBundle
   document: CardDocument
   accessContext: string
-  assetUrlsExpiresAt: null
-  etag: null
 }
 
 export interface CardDraft {
@@ -507,13 +493,9 @@ export interface LibraryReads {
   readonly identity: string
   /** Reactive; rises with every change of the library. */
   readonly revision: number
-  readMaterials(query: MaterialQuery, force?: boolean): Promise<MaterialPage>
-  appendMaterials(query: MaterialQuery, cursor: string): Promise<MaterialPage>
-  /** The first page as last read, without waiting. */
-  peekMaterialPage(query: MaterialQuery): MaterialPage | undefined
-  /** Keeps the first page of the query while a screen shows it. */
-  acquireMaterials(query: MaterialQuery): () => void
-  readCards(query: CardQuery): Promise<CardPage>
+  materials(query: MaterialQuery, force?: boolean): Promise<MaterialList>
+  /** Without their pictures, which are read for the cards on the screen. */
+  cards(query: CardQuery): Promise<CardView[]>
   sources(force?: boolean): Promise<DeckView[]>
   tags(force?: boolean): Promise<LibraryTag[]>
   folders(force?: boolean): Promise<FolderNode[]>
