@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/identifier.h"
+#include "library/edit.h"
 #include "library/library.h"
 #include "store/store.h"
 
@@ -58,14 +59,13 @@ Json card(int number, std::int64_t expected_revision) {
 }
 
 // The middle one of many edits, in milliseconds.
-double edit_time(library::Library& library, sql::Connection& connection, const library::Context& who, int cards,
-                 std::vector<int>& revisions) {
+double edit_time(const library::Workspace& workspace, int cards, std::vector<int>& revisions) {
     std::vector<double> times;
     for (int i = 0; i < 400; ++i) {
         const int number = static_cast<int>(i * 7919LL % cards);
         const Json change = card(number, revisions[number]++);
         const auto start = std::chrono::steady_clock::now();
-        must(library.mutate(connection, who, library::new_operation_id(), change));
+        must(library::edit(workspace, library::new_operation_id(), change));
         times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
     }
     std::ranges::nth_element(times, times.begin() + times.size() / 2);
@@ -92,29 +92,30 @@ int main() {
         std::vector<int> revisions;
         const auto grow = [&](int cards) {
             auto transaction = must(sql::Transaction::begin_immediate(connection));
-            const auto scope = must(library::Library::ensure_workspace(connection, who.user_id, who.workspace_id));
+            library::Workspace workspace = must(library.workspace(connection, who));
+            workspace.scope = must(library::ensure_workspace(connection, who.user_id, who.workspace_id));
             for (int number = static_cast<int>(revisions.size()); number < cards; ++number) {
                 if (number % cards_in_deck == 0) {
                     const std::string deck = id('D', number / cards_in_deck);
-                    must(library.mutate_in(transaction, who, scope, library::new_operation_id(),
+                    must(library::edit_in(transaction, workspace, library::new_operation_id(),
                                            {{"kind", "deck"}, {"action", "create"}, {"id", deck}, {"lineId", deck},
                                             {"deckKind", "deck"}, {"title", "Колода"}}));
                 }
-                must(library.mutate_in(transaction, who, scope, library::new_operation_id(), card(number, 0)));
+                must(library::edit_in(transaction, workspace, library::new_operation_id(), card(number, 0)));
                 revisions.push_back(1);
             }
             must(transaction.commit());
         };
         grow(100);
-        const double small = edit_time(library, connection, who, 100, revisions);
+        const double small = edit_time(must(library.workspace(connection, who)), 100, revisions);
         grow(10'000);
-        const double large = edit_time(library, connection, who, 10'000, revisions);
+        const double large = edit_time(must(library.workspace(connection, who)), 10'000, revisions);
         std::printf("edit, growth\t%f\t1.5\t%.2f ms among 100 cards, %.2f ms among 10,000\n", large / small, small,
                     large);
         // With limits, what the workspace holds is counted before and after.
         who.limits = Json{{"personal_cards", 20'000}, {"user_recall_items", 60'000}, {"media_storage_bytes", 1}};
         std::printf("edit with limits, ms\t%f\t20\tamong 10,000 cards\n",
-                    edit_time(library, connection, who, 10'000, revisions));
+                    edit_time(must(library.workspace(connection, who)), 10'000, revisions));
     }
     std::filesystem::remove_all(folder);
 }

@@ -109,7 +109,7 @@ int main() {
         context.user_id = library::installation_user;
         context.workspace_id = must(store.installation_id());
         const std::int64_t scope =
-            must(library::Library::ensure_workspace(connection, context.user_id, context.workspace_id));
+            must(library::ensure_workspace(connection, context.user_id, context.workspace_id));
         add_material(connection, scope);
 
         library::review::Query deck;

@@ -1,4 +1,5 @@
 // Commands that work on the material of this device. They fail with an error object.
+#include "base/base64.h"
 #include "base/identifier.h"
 #include "commands/handlers.h"
 #include "commands/wrappers.h"
@@ -39,13 +40,6 @@ void tell_other_windows(Desktop& desktop, const std::string& sender) {
         for (const auto& window : desktop.shell->windows())
             if (window->label() != sender) window->emit("desktop-card-window-change", nullptr);
     });
-}
-
-std::string base64(std::string_view bytes) {
-    char* text = g_base64_encode(reinterpret_cast<const guchar*>(bytes.data()), bytes.size());
-    std::string answer = text;
-    g_free(text);
-    return answer;
 }
 
 }  // namespace
@@ -114,7 +108,7 @@ Answer read_image_drop(const Caller& caller, const Arguments& arguments) {
     if (!images) return failed(images.error());
     Json::Array answer;
     for (const auto& image : *images)
-        answer.push_back(Json{{"name", image.name}, {"mime", image.mime}, {"data", base64(image.bytes)}});
+        answer.push_back(Json{{"name", image.name}, {"mime", image.mime}, {"data", base64::encode(image.bytes)}});
     return Json(std::move(answer));
 }
 

@@ -1,18 +1,27 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/json.h"
 #include "base/library_error.h"
 #include "base/sqlite.h"
+#include "deck_archive/contents.h"
 #include "deck_archive/error.h"
-#include "library/context.h"
+#include "library/workspace.h"
 
-// Deck archives in the library. Library::import_archive makes a deck of one through ordinary edits, and
-// Library::write_archive writes a deck as one.
+// Deck archives in the library.
 namespace library::archive {
+
+// Makes a new deck of an archive, as if the user had built it by hand, or answers the deck that this archive already
+// is. The built-in deck comes with the digest of its archive and replaces its previous version.
+[[nodiscard]] Result<Json> import(const Workspace& workspace, const deck_archive::contents::Archive& archive,
+                                  const std::optional<std::string>& installer_digest = {});
+// Writes a deck into an open, empty file and gives it back, to be made durable.
+[[nodiscard]] Result<deck_archive::container::File> write(const Workspace& workspace, const std::string& deck_id,
+                                                          deck_archive::container::File file);
 
 // The sentence for a damaged archive is the same wherever it is read or written.
 LibraryError library_error(const deck_archive::Error& error);

@@ -1,5 +1,8 @@
 #include "library/card_projection.h"
 
+#include <algorithm>
+
+#include "library/assets.h"
 #include "library/card_summary.h"
 #include "library/visibility.h"
 
@@ -57,6 +60,33 @@ Result<Json> card_projection(sql::Connection& connection, std::int64_t scope, co
                 {"bundle", std::move(bundle)},
                 {"assetRefs", std::move(references)},
                 {"assetFallbacks", std::move(fallbacks)}};
+}
+
+Result<Json> with_images(const std::filesystem::path& directory, Json card) {
+    const Json references = card["assetRefs"];
+    if (!references.items()) return std::unexpected(LibraryError::Storage);
+    const Json::Array* listed = card["bundle"]["assets"].items();
+    if (!listed) return std::unexpected(LibraryError::invalid("Неверная структура материала."));
+
+    const auto image = [&](const Json& reference) {
+        return assets::read(directory, reference["bytesHash"].text(), reference["mimeType"].text());
+    };
+    Json images = Json::array();
+    for (Json asset : *listed) {
+        // By handle, not by position: an image without a stored file has no reference.
+        const auto reference = std::ranges::find(*references.items(), asset["id"].text(),
+                                                 [](const Json& entry) { return entry["handle"].text(); });
+        if (asset.is_object() && reference != references.items()->end()) {
+            auto url = image(*reference);
+            if (!url) url = image(card["assetFallbacks"][asset["id"].text()]);
+            asset.set("url", url.value_or(""));
+        }
+        images.push_back(std::move(asset));
+    }
+    Json bundle = card["bundle"];
+    bundle.set("assets", std::move(images));
+    card.set("bundle", std::move(bundle));
+    return card;
 }
 
 }  // namespace library

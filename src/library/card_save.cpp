@@ -1,3 +1,5 @@
+#include "library/card_save.h"
+
 #include <algorithm>
 #include <filesystem>
 
@@ -5,10 +7,8 @@
 #include "library/assets.h"
 #include "library/card_bundle.h"
 #include "library/card_projection.h"
-#include "library/library.h"
 #include "library/search.h"
 #include "store/drafts.h"
-#include "store/store.h"
 
 namespace library {
 
@@ -140,10 +140,12 @@ Result<void> write_card(sql::Transaction& transaction, const Context& context, s
 
 }  // namespace
 
-Result<EditOutcome> Library::save_card(sql::Transaction& transaction, const Context& context, std::int64_t scope,
-                                       const std::string& id, std::string_view action, Json& change,
-                                       RelatedEntities& related, const std::optional<Json>& note_binding) {
+Result<EditOutcome> save_card(sql::Transaction& transaction, const Workspace& workspace, const std::string& id,
+                              std::string_view action, Json& change, RelatedEntities& related,
+                              const std::optional<Json>& note_binding) {
     sql::Connection& connection = transaction.connection();
+    const std::int64_t scope = workspace.scope;
+    const Context& context = workspace.context;
     const bool note = note_binding.has_value();
     const std::string deck_id(change["bundle"]["deckId"].text());
     TRY(check_deck(connection, scope, deck_id, note));
@@ -158,7 +160,7 @@ Result<EditOutcome> Library::save_card(sql::Transaction& transaction, const Cont
     Json bundle = change["bundle"];
     TRY(normalize_bundle(bundle, id, stored));
     if (note && stored) TRY(verify_program_note(*note_binding, (*stored)["bundle"], bundle));
-    TRY_LET(Images images, save_images(transaction, assets_, scope, bundle, uploads, stored));
+    TRY_LET(Images images, save_images(transaction, workspace.images, scope, bundle, uploads, stored));
     bundle.set("assets", std::move(images.assets));
 
     const std::string* archive_key = change["archiveKey"].string();
@@ -168,7 +170,7 @@ Result<EditOutcome> Library::save_card(sql::Transaction& transaction, const Cont
     if (!change["deckTag"].members()) {
         const bool creating = action == "create";
         TRY(store::discard_draft(connection, context.user_id, context.workspace_id, creating ? deck_id : id,
-                                          creating));
+                                 creating));
     }
     change.set("bundle", std::move(bundle));
     change.set("assetRefs", std::move(images.references));

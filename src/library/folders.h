@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "base/sqlite.h"
-#include "library/edits.h"
+#include "library/edit_rules.h"
 
 namespace library {
 

@@ -7,8 +7,10 @@
 #include "files/staged_file.h"
 #include "library/assets.h"
 #include "library/card_projection.h"
+#include "library/downloads/roots.h"
+#include "library/edit.h"
 #include "library/installation.h"
-#include "library/rows.h"
+#include "library/onboarding.h"
 #include "library/search.h"
 #include "library/snapshot.h"
 
@@ -28,69 +30,9 @@ Result<Json> found_cards(sql::Connection& connection, std::int64_t scope, const 
     return Json{{"cards", std::move(cards)}, {"revision", revision}};
 }
 
-}  // namespace
-
-Result<Library> Library::open(sql::Connection& connection, const std::filesystem::path& data_directory) {
-    Library library(data_directory / "assets-v1");
-    std::error_code ignored;
-    if (!std::filesystem::is_directory(library.assets_, ignored)) {
-        if (::mkdir(library.assets_.c_str(), 0777) != 0) return std::unexpected(LibraryError::file(errno));
-        TRY(files::sync_directory(data_directory));
-    }
-    TRY(library.recover(connection));
-    TRY(library.check_download_files(connection));
-    return library;
-}
-
-Result<void> Library::recover(sql::Connection& connection) const { return assets::recover(connection, assets_); }
-
-Result<Json> Library::run(sql::Connection& connection, const Context& context, Command command) {
-    TRY_LET(const auto workspace,
-            connection.first_integer("SELECT id FROM local_workspaces WHERE user_id=? AND workspace_id=?",
-                                     context.user_id, context.workspace_id));
-    const std::int64_t scope = workspace.value_or(0);  // 0 matches no row: a library nobody wrote to reads as empty
-    const LibraryError forbidden = LibraryError::Forbidden;
-    // Synchronisation, downloads and programs need an account, which this version can't sign in to.
-    const LibraryError without_account = LibraryError::Forbidden;
-    return std::visit(
-        Overloaded{
-            [&](const Command::Sync&) -> Result<Json> { return std::unexpected(without_account); },
-            [&](const Command::Downloads&) -> Result<Json> { return std::unexpected(without_account); },
-            [&](const Command::Program&) -> Result<Json> { return std::unexpected(without_account); },
-            [&](const Command::Learning& learning) {
-                return learning::run(connection, scope, context, learning.request);
-            },
-            [&](const Command::Review& review) { return review::run(connection, scope, context, review.request); },
-            [&](const Command::Thumbnails& images) {
-                return thumbnails(connection, scope, context.download_quota, images.request);
-            },
-            [&](Command::Snapshot) { return snapshot(connection, scope); },
-            [&](const Command::ExcludeInstallerDeck& deck) -> Result<Json> {
-                TRY(exclude_installer_deck(connection, context, scope, deck.id));
-                return Json();
-            },
-            [&](const Command::Card& card) { return open_card(connection, scope, card.id); },
-            [&](const SearchRequest& request) { return found_cards(connection, scope, request); },
-            [&](Command::RebuildSearch) -> Result<Json> {
-                if (workspace) TRY(search::rebuild(connection, scope));
-                return Json();
-            },
-            // The session serves drafts before it comes here, unless the library may not be edited.
-            [&](const Command::SaveDraft&) -> Result<Json> { return std::unexpected(forbidden); },
-            [&](const Command::ReadDraft&) -> Result<Json> { return std::unexpected(forbidden); },
-            [&](const Command::DiscardDraft&) -> Result<Json> { return std::unexpected(forbidden); },
-            [&](Command::Mutate& edit) -> Result<Json> {
-                if (!context.can_create) return std::unexpected(forbidden);
-                auto answer = mutate(connection, context, edit.operation, std::move(edit.change));
-                // A failed edit may have stored images that now belong to nothing.
-                if (!answer) (void)recover(connection);
-                return answer;
-            },
-        },
-        command.request);
-}
-
-Result<Json> Library::open_card(sql::Connection& connection, std::int64_t scope, const std::string& id) const {
+Result<Json> open_card(const Workspace& workspace, const std::string& id) {
+    sql::Connection& connection = workspace.connection;
+    const std::int64_t scope = workspace.scope;
     auto card = card_projection(connection, scope, id, false);
     if (!card && card.error() == LibraryError::Missing) {
         TRY_LET(const bool installed, installation::owns_scope(connection, scope));
@@ -104,7 +46,72 @@ Result<Json> Library::open_card(sql::Connection& connection, std::int64_t scope,
         }
     }
     if (!card) return card;
-    return hydrate(std::move(*card));
+    return with_images(workspace.images, std::move(*card));
+}
+
+}  // namespace
+
+Result<Library> Library::open(sql::Connection& connection, const std::filesystem::path& data_directory) {
+    Library library(data_directory / "assets-v1");
+    std::error_code ignored;
+    if (!std::filesystem::is_directory(library.images_, ignored)) {
+        if (::mkdir(library.images_.c_str(), 0777) != 0) return std::unexpected(LibraryError::file(errno));
+        TRY(files::sync_directory(data_directory));
+    }
+    TRY(assets::recover(connection, library.images_));
+    TRY(downloads::check_files(connection, library.images_));
+    return library;
+}
+
+Result<Workspace> Library::workspace(sql::Connection& connection, const Context& context) const {
+    TRY_LET(const auto scope,
+            connection.first_integer("SELECT id FROM local_workspaces WHERE user_id=? AND workspace_id=?",
+                                     context.user_id, context.workspace_id));
+    return Workspace{connection, images_, scope.value_or(0), context};
+}
+
+Result<Json> Library::run(sql::Connection& connection, const Context& context, Command command) const {
+    TRY_LET(const Workspace workspace, this->workspace(connection, context));
+    const std::int64_t scope = workspace.scope;
+    const LibraryError forbidden = LibraryError::Forbidden;
+    // Synchronisation, downloads and programs need an account, which this version can't sign in to.
+    const LibraryError without_account = LibraryError::Forbidden;
+    return std::visit(
+        Overloaded{
+            [&](const Command::Sync&) -> Result<Json> { return std::unexpected(without_account); },
+            [&](const Command::Downloads&) -> Result<Json> { return std::unexpected(without_account); },
+            [&](const Command::Program&) -> Result<Json> { return std::unexpected(without_account); },
+            [&](const Command::Learning& learning) {
+                return learning::run(connection, scope, context, learning.request);
+            },
+            [&](const Command::Review& review) { return review::run(connection, scope, context, review.request); },
+            [&](const Command::Thumbnails& images) {
+                return thumbnails::run(workspace, images.request);
+            },
+            [&](Command::Snapshot) { return snapshot(connection, scope); },
+            [&](const Command::ExcludeInstallerDeck& deck) -> Result<Json> {
+                TRY(onboarding::exclude(workspace, deck.id));
+                return Json();
+            },
+            [&](const Command::Card& card) { return open_card(workspace, card.id); },
+            [&](const SearchRequest& request) { return found_cards(connection, scope, request); },
+            [&](Command::RebuildSearch) -> Result<Json> {
+                if (scope != 0) TRY(search::rebuild(connection, scope));
+                return Json();
+            },
+            // The session serves drafts before it comes here, unless the library may not be edited.
+            [&](const Command::SaveDraft&) -> Result<Json> { return std::unexpected(forbidden); },
+            [&](const Command::ReadDraft&) -> Result<Json> { return std::unexpected(forbidden); },
+            [&](const Command::DiscardDraft&) -> Result<Json> { return std::unexpected(forbidden); },
+            [&](Command::Mutate& mutate) -> Result<Json> {
+                if (!context.can_create) return std::unexpected(forbidden);
+                auto answer = edit(workspace, mutate.operation, std::move(mutate.change));
+                // A failed edit may have stored images that now belong to nothing.
+                if (!answer) (void)assets::recover(connection, images_);
+                return answer;
+            },
+        },
+        command.request);
 }
 
 }  // namespace library

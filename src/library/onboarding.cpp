@@ -1,10 +1,11 @@
+#include "library/onboarding.h"
+
 #include <cstdio>
 
 #include "deck_archive/contents.h"
 #include "library/archive.h"
 #include "library/assets.h"
 #include "library/installation.h"
-#include "library/library.h"
 #include "library/rows.h"
 #include "store/fingerprint.h"
 
@@ -12,7 +13,7 @@
 extern "C" const char sorvela_onboarding_deck[], sorvela_onboarding_deck_end[];
 extern "C" const char sorvela_onboarding_thumbnails[], sorvela_onboarding_thumbnails_end[];
 
-namespace library {
+namespace library::onboarding {
 
 namespace {
 
@@ -25,12 +26,8 @@ struct Target {
     const Json* image = nullptr;
 };
 
-Result<std::vector<Target>> image_targets(sql::Connection& connection, const Context& context,
-                                          const std::string& digest, const Json& document, std::int64_t& scope) {
-    TRY_LET(const auto found, connection.first_integer(
-        "SELECT id FROM local_workspaces WHERE user_id=? AND workspace_id=?", context.user_id, context.workspace_id));
-    if (!found) return std::unexpected(LibraryError::Storage);
-    scope = *found;
+Result<std::vector<Target>> image_targets(sql::Connection& connection, std::int64_t scope, const std::string& digest,
+                                          const Json& document) {
     TRY_LET(auto row, connection.query(
         "SELECT 'card',c.id,c.id,c.card_key,c.local_revision FROM local_cards c"
         " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
@@ -87,17 +84,37 @@ Result<std::optional<std::string>> store_thumbnail(sql::Transaction& transaction
     return replaced;
 }
 
-}  // namespace
-
-Result<void> Library::install_onboarding(sql::Connection& connection, const Context& context) {
-    return install_onboarding(connection, context,
-                              {sorvela_onboarding_deck, sorvela_onboarding_deck_end},
-                              {sorvela_onboarding_thumbnails, sorvela_onboarding_thumbnails_end});
+Result<void> seed_thumbnails(const Workspace& workspace, const std::string& digest, std::string_view thumbnails) {
+    sql::Connection& connection = workspace.connection;
+    TRY_LET(const Json document, Json::parse(thumbnails));
+    if (document["archiveHash"].text() != digest) return {};
+    std::vector<std::string> replaced;
+    {
+        TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
+        TRY_LET(const std::int64_t scope,
+                ensure_workspace(connection, workspace.context.user_id, workspace.context.workspace_id));
+        TRY_LET(const auto targets, image_targets(connection, scope, digest, document));
+        for (const Target& target : targets) {
+            TRY_LET(auto file, store_thumbnail(transaction, workspace.images, scope, target));
+            if (file) replaced.push_back(std::move(*file));
+        }
+        TRY(transaction.commit());
+    }
+    for (const std::string& hash : replaced) TRY(assets::remove_unreferenced(connection, workspace.images, hash));
+    return {};
 }
 
-Result<void> Library::install_onboarding(sql::Connection& connection, const Context& context,
-                                         std::string_view archive_bytes, std::string_view thumbnails) {
+}  // namespace
+
+Result<void> install(const Workspace& workspace) {
+    return install(workspace, {sorvela_onboarding_deck, sorvela_onboarding_deck_end},
+                   {sorvela_onboarding_thumbnails, sorvela_onboarding_thumbnails_end});
+}
+
+Result<void> install(const Workspace& workspace, std::string_view archive_bytes, std::string_view thumbnails) {
     if (archive_bytes.empty()) return {};  // built without one
+    sql::Connection& connection = workspace.connection;
+    const Context& context = workspace.context;
     const std::string digest = store::fingerprint(archive_bytes);
     TRY_LET(const auto excluded, connection.first_integer(
         "SELECT EXISTS(SELECT 1 FROM installation_deck_exclusions WHERE line_id=?)", INSTALLER_DECK_ID));
@@ -110,52 +127,34 @@ Result<void> Library::install_onboarding(sql::Connection& connection, const Cont
         const auto archive = deck_archive::contents::Archive::read(archive_bytes);
         if (!archive) return std::unexpected(archive::library_error(archive.error()));
         if (archive->deck["lineId"].text() != INSTALLER_DECK_ID) return std::unexpected(LibraryError::Storage);
-        TRY(import_archive_with_source(connection, context, *archive, digest));
+        TRY(archive::import(workspace, *archive, digest));
     }
 
     // The deck is useful without its images, so their failure doesn't keep the application from starting.
-    const auto seeded = seed_onboarding_thumbnails(connection, context, digest, thumbnails);
+    const auto seeded = seed_thumbnails(workspace, digest, thumbnails);
     if (!seeded) {
         std::fprintf(stderr, "Could not prepare the bundled deck thumbnails: %s\n", seeded.error().debug_text().c_str());
     }
-    if (installed != 1 || !seeded) (void)recover(connection);
+    if (installed != 1 || !seeded) (void)assets::recover(connection, workspace.images);
     return {};
 }
 
-Result<void> Library::seed_onboarding_thumbnails(sql::Connection& connection, const Context& context,
-                                                 const std::string& digest, std::string_view thumbnails) {
-    TRY_LET(const Json document, Json::parse(thumbnails));
-    if (document["archiveHash"].text() != digest) return {};
-    std::vector<std::string> replaced;
-    {
-        TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
-        std::int64_t scope = 0;
-        TRY_LET(const auto targets, image_targets(connection, context, digest, document, scope));
-        for (const Target& target : targets) {
-            TRY_LET(auto file, store_thumbnail(transaction, assets_, scope, target));
-            if (file) replaced.push_back(std::move(*file));
-        }
-        TRY(transaction.commit());
-    }
-    for (const std::string& hash : replaced) TRY(assets::remove_unreferenced(connection, assets_, hash));
-    return {};
-}
-
-Result<void> Library::exclude_installer_deck(sql::Connection& connection, const Context& context, std::int64_t scope,
-                                             const std::string& id) {
+Result<void> exclude(const Workspace& workspace, const std::string& id) {
+    sql::Connection& connection = workspace.connection;
+    const std::int64_t scope = workspace.scope;
     if (id != INSTALLER_DECK_ID) return std::unexpected(LibraryError::Missing);
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
     TRY_LET(const auto source, installation::onboarding_fallback(connection, scope));
     if (!source) return std::unexpected(LibraryError::Missing);
-    Context owner = context;
+    Context owner = workspace.context;
     owner.user_id = installation_user;
     owner.workspace_id = source->workspace_id;
     TRY(archive::drop_onboarding(transaction, owner, source->scope, id));
     TRY(transaction->run("INSERT OR IGNORE INTO installation_deck_exclusions VALUES (?)", id));
     TRY(transaction->run("UPDATE local_workspaces SET revision=revision+1 WHERE id IN (?,?)", source->scope, scope));
     TRY(transaction.commit());
-    (void)recover(connection);
+    (void)assets::recover(connection, workspace.images);
     return {};
 }
 
-}  // namespace library
+}  // namespace library::onboarding

@@ -50,8 +50,4 @@ private:
     std::string text_;
 };
 
-// Every write raises it by one; the interface compares it to notice changes. 0 without a row.
-[[nodiscard]] Result<std::int64_t> workspace_revision(sql::Connection& connection, std::int64_t scope);
-[[nodiscard]] Result<void> raise_workspace_revision(sql::Connection& connection, std::int64_t scope);
-
 }  // namespace library

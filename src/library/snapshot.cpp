@@ -9,6 +9,7 @@
 #include "library/installation.h"
 #include "library/rows.h"
 #include "library/visibility.h"
+#include "library/workspace.h"
 
 namespace library {
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <variant>
@@ -10,6 +11,7 @@
 #include "base/json.h"
 #include "base/library_error.h"
 #include "base/sqlite.h"
+#include "library/workspace.h"
 
 // The small images of cards and decks. The interface draws them; here they are checked, stored and read back.
 namespace library::thumbnails {
@@ -38,6 +40,20 @@ struct Command {
 
     static decode::Result<Command> decode(const Json& value);
 };
+
+[[nodiscard]] Result<Json> run(const Workspace& workspace, const Command& command);
+
+[[nodiscard]] Result<Json> read_batch(const Workspace& workspace, const ReadBatch& request);
+
+// Cards and decks that lack an image of their present state: edited ones, or those of a download root. `skip` names
+// them as "card:ID" and "deck:ID".
+[[nodiscard]] Result<std::vector<Json>> targets(sql::Connection& connection, const std::filesystem::path& images,
+                                                std::int64_t scope, const std::optional<std::string>& root,
+                                                const std::vector<std::string>& skip, std::size_t limit,
+                                                bool exclude_notes);
+// The first target of a download root that still lacks its image.
+[[nodiscard]] Result<std::vector<Json>> pending(sql::Connection& connection, const std::filesystem::path& images,
+                                                std::int64_t scope, const std::string& root);
 
 // Whether a card of a download root may be drawn although the library does not show it (yet). Conflict when it is no
 // card of the root, or the root is not ready for images.

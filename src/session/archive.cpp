@@ -6,6 +6,7 @@
 #include "files/staged_file.h"
 #include "files/user_files.h"
 #include "library/archive.h"
+#include "library/assets.h"
 #include "session/session.h"
 
 namespace session {
@@ -17,10 +18,11 @@ Result<Json> LocalSession::import_archive(const LibraryContext& context, const s
     const auto archive = deck_archive::contents::Archive::read(file.bytes);
     if (!archive) return std::unexpected(library::archive::library_error(archive.error()));
 
-    auto answer = library_.import_archive(store_.connection(), access, *archive);
+    TRY_LET(const library::Workspace workspace, library_.workspace(store_.connection(), access));
+    auto answer = library::archive::import(workspace, *archive);
     if (!answer) {
         // Images were stored before the failure; no row names them now.
-        (void)library_.recover(store_.connection());
+        (void)library::assets::recover(store_.connection(), library_.images());
         return std::unexpected(answer.error());
     }
     answer->set("filename", file.name);
@@ -38,12 +40,12 @@ Result<void> LocalSession::save_local_archive(const LibraryContext& context, con
     if (!library::valid_id(deck)) return std::unexpected(SessionError::Unavailable{});
     TRY(check_local_archive_export(context, deck));
     TRY_LET(const library::Context access, installation_access());
+    TRY_LET(const library::Workspace workspace, library_.workspace(store_.connection(), access));
     if (!destination.has_parent_path()) return std::unexpected(library::LibraryError::Storage);
     TRY_LET(auto staged, files::StagedFile::create(destination.parent_path()));
     deck_archive::container::File file(std::fopen(staged.path().c_str(), "we"));
     if (!file) return std::unexpected(library::LibraryError::file(errno));
-    TRY_LET(file, library_.write_archive(store_.connection(), access.user_id, access.workspace_id, deck,
-                                         access.current_time, std::move(file)));
+    TRY_LET(file, library::archive::write(workspace, deck, std::move(file)));
     file.reset();
     TRY(check_local_archive_export(context, deck));
     TRY(staged.commit(destination));

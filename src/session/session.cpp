@@ -5,6 +5,7 @@
 #include "base/identifier.h"
 #include "diagnostics/report.h"
 #include "library/installation_history.h"
+#include "library/onboarding.h"
 #include "session/account_records.h"
 #include "session/lease.h"
 #include "store/drafts.h"
@@ -49,7 +50,9 @@ Result<LocalSession> LocalSession::open(const std::filesystem::path& directory) 
     TRY_LET(auto library, library::Library::open(store.connection(), directory));
     TRY_LET(const auto clock, lease::Clock::now());
     LocalSession session(directory, std::move(store), std::move(library), std::move(installation_id));
-    TRY(session.library_.install_onboarding(session.store_.connection(), session.installation_context(clock.wall)));
+    TRY_LET(const library::Workspace workspace,
+            session.library_.workspace(session.store_.connection(), session.installation_context(clock.wall)));
+    TRY(library::onboarding::install(workspace));
     return session;
 }
 
@@ -121,11 +124,13 @@ Result<Json> LocalSession::profile_library(const LibraryContext& context, librar
     using Command = library::Command;
     const std::string user = library::installation_user;
     if (const auto* draft = std::get_if<Command::SaveDraft>(&command.request)) {
-        TRY(store::save_draft(store_.connection(), user, installation_id_, draft->id, draft->creating, draft->document));
+        TRY(store::save_draft(store_.connection(), user, installation_id_, draft->id, draft->creating,
+                              draft->document));
         return Json();
     }
     if (const auto* draft = std::get_if<Command::ReadDraft>(&command.request)) {
-        TRY_LET(Json document, store::read_draft(store_.connection(), user, installation_id_, draft->id, draft->creating));
+        TRY_LET(Json document,
+                store::read_draft(store_.connection(), user, installation_id_, draft->id, draft->creating));
         return document;
     }
     if (const auto* draft = std::get_if<Command::DiscardDraft>(&command.request)) {

@@ -8,6 +8,7 @@
 #include "deck_archive/sample_archive.h"
 #include "library/archive.h"
 #include "library/editor.h"
+#include "library/onboarding.h"
 #include "store/fingerprint.h"
 
 namespace {
@@ -17,14 +18,14 @@ using test::Editor;
 using test::must;
 
 Archive exported(Editor& editor, const std::string& deck_id) {
-    const auto file = editor.library.write_archive(editor.connection(), editor.who.user_id, editor.who.workspace_id,
-                                                   deck_id, editor.now, deck_archive::container::File(std::tmpfile()));
+    const auto file = library::archive::write(editor.workspace(), deck_id,
+                                              deck_archive::container::File(std::tmpfile()));
     if (!file) throw std::runtime_error(std::string(file.error().presentation().message));
     return Archive::read(deck_archive::read_back(*file)).value();
 }
 
 Json imported(Editor& editor, const Archive& archive) {
-    return must(editor.library.import_archive(editor.connection(), editor.context(), archive));
+    return must(library::archive::import(editor.workspace(), archive));
 }
 
 TEST(DeckArchive, KeepsEverythingThroughImportAndExport) {
@@ -92,9 +93,8 @@ TEST(DeckArchive, ExportsAfterACardOfARouteWasDeleted) {
 TEST(DeckArchive, TellsWhyADeckCantBeExported) {
     Editor editor;
     const auto refusal = [&](const std::string& deck_id) {
-        const auto file =
-            editor.library.write_archive(editor.connection(), editor.who.user_id, editor.who.workspace_id, deck_id,
-                                         editor.now, deck_archive::container::File(std::tmpfile()));
+        const auto file = library::archive::write(editor.workspace(), deck_id,
+                                                  deck_archive::container::File(std::tmpfile()));
         return file ? "" : std::string(file.error().presentation().message);
     };
     editor.edit(Editor::deck(test::id("D01")));
@@ -103,7 +103,7 @@ TEST(DeckArchive, TellsWhyADeckCantBeExported) {
     const Archive archive = Archive::read(*deck_archive::written(deck_archive::sample_archive())).value();
     const std::string deck_id(imported(editor, archive)["deckId"].text());
     EXPECT_EQ(refusal(deck_id), "");
-    const auto image = editor.library.assets() / editor.text("SELECT bytes_hash FROM local_assets");
+    const auto image = editor.library.images() / editor.text("SELECT bytes_hash FROM local_assets");
     std::filesystem::rename(image, image.string() + "-");
     EXPECT_THAT(refusal(deck_id), testing::HasSubstr("повреждён"));
     std::filesystem::rename(image.string() + "-", image);
@@ -118,7 +118,7 @@ TEST(DeckArchive, LeavesNothingOfAFailedImport) {
     Editor editor;
     Archive archive = Archive::read(*deck_archive::written(deck_archive::sample_archive())).value();
     archive.cards[1].payload.set("title", "");  // refused after the deck and a card with an image were made
-    const auto answer = editor.library.import_archive(editor.connection(), editor.context(), archive);
+    const auto answer = library::archive::import(editor.workspace(), archive);
     EXPECT_EQ(answer.error().presentation().message, "Введите название длиной до 255 символов.");
     EXPECT_EQ(editor.integer("SELECT (SELECT count(*) FROM local_decks)+(SELECT count(*) FROM local_outbox)"
                              "+(SELECT count(*) FROM local_assets)"),
@@ -130,7 +130,7 @@ TEST(DeckArchive, ReplacesTheBuiltInDeckInPlace) {
     Editor editor;
     const Archive archive = Archive::read(*deck_archive::written(deck_archive::sample_archive())).value();
     const auto install = [&](const std::string& digest) {
-        must(editor.library.import_archive_with_source(editor.connection(), editor.context(), archive, digest));
+        must(library::archive::import(editor.workspace(), archive, digest));
         return editor.text("SELECT group_concat(id) FROM (SELECT id FROM local_cards ORDER BY id)");
     };
     const std::string cards = install("one");
@@ -157,7 +157,7 @@ TEST(DeckArchive, InstallsTheBuiltInDeckUntilItIsExcluded) {
                                         {"cover", image},
                                         {"cards", Json{{"first", image}, {"second", image}}}}.dump();
     const auto start = [&] {
-        must(editor.library.install_onboarding(editor.connection(), editor.context(), bytes, thumbnails));
+        must(library::onboarding::install(editor.workspace(), bytes, thumbnails));
         return editor.integer("SELECT count(*) FROM local_thumbnails");
     };
     EXPECT_EQ(start(), 3);
@@ -172,7 +172,7 @@ TEST(DeckArchive, InstallsTheBuiltInDeckUntilItIsExcluded) {
     EXPECT_EQ(editor.integer("SELECT (SELECT count(*) FROM local_decks)+(SELECT count(*) FROM local_assets)"
                              "+(SELECT count(*) FROM profile_work)"),
               0);
-    EXPECT_TRUE(std::filesystem::is_empty(editor.library.assets()));
+    EXPECT_TRUE(std::filesystem::is_empty(editor.library.images()));
     EXPECT_EQ(editor.run_command(exclude).error(), library::LibraryError::Missing);
 }
 

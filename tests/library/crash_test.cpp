@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "library/assets.h"
+#include "library/edit.h"
 #include "library/editor.h"
 
 namespace {
@@ -44,9 +45,10 @@ Step step(int number) {
                                 int report) {
     auto store = must(store::Store::open(directory));
     auto library = must(library::Library::open(store.connection(), directory));
+    const library::Workspace workspace = must(library.workspace(store.connection(), who));
     for (int number = first;; ++number) {
         const Step next = step(number);
-        if (!library.mutate(store.connection(), who, next.operation, next.change)) _exit(1);
+        if (!library::edit(workspace, next.operation, next.change)) _exit(1);
         if (write(report, "+", 1) != 1) _exit(2);
     }
 }
@@ -63,7 +65,8 @@ TEST(Crash, LosesNoAnsweredEdit) {
         auto store = must(store::Store::open(directory));
         auto library = must(library::Library::open(store.connection(), directory));
         who.workspace_id = must(store.installation_id());
-        must(library.mutate(store.connection(), who, library::new_operation_id(), Editor::deck(deck_id)));
+        must(library::edit(must(library.workspace(store.connection(), who)), library::new_operation_id(),
+                           Editor::deck(deck_id)));
     }
 
     int answered = 0;
@@ -104,13 +107,13 @@ TEST(Crash, LosesNoAnsweredEdit) {
         std::int64_t files = 0;
         auto images = must(connection.query("SELECT bytes_hash, byte_count FROM local_assets"));
         while (must(images.step())) {
-            EXPECT_TRUE(library::assets::verified(library.assets(), must(images.text(0)), must(images.integer(1))));
+            EXPECT_TRUE(library::assets::verified(library.images(), must(images.text(0)), must(images.integer(1))));
             ++files;
         }
-        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(library.assets()), {}), files);
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(library.images()), {}), files);
 
         const Step last = step(answered - 1);
-        const Json again = must(library.mutate(connection, who, last.operation, last.change));
+        const Json again = must(library::edit(must(library.workspace(connection, who)), last.operation, last.change));
         EXPECT_EQ(again["localRevision"], Json((answered - 1) % 2 + 1));
         EXPECT_EQ(count("SELECT count(*)-1 FROM local_outbox"), edits);
     }

@@ -27,6 +27,7 @@ struct Editor : Profile {
     library::Result<Json> mutate(Json change, const std::string& operation = library::new_operation_id()) {
         return run_command(Json{{"type", "mutate"}, {"operation", operation}, {"change", std::move(change)}});
     }
+    library::Workspace workspace() { return must(library.workspace(connection(), context())); }
     // The answer of an edit, or the message of its refusal.
     Json edit(Json change, const std::string& operation = library::new_operation_id()) {
         auto answer = mutate(std::move(change), operation);

@@ -36,7 +36,7 @@ std::string everything(Editor& editor) {
     }
     all += editor.text("SELECT group_concat(rowid||title||body) FROM local_card_search");
     std::set<std::string> files;
-    for (const auto& file : std::filesystem::directory_iterator(editor.library.assets())) files.insert(file.path());
+    for (const auto& file : std::filesystem::directory_iterator(editor.library.images())) files.insert(file.path());
     for (const std::string& file : files) all += file + "\n";
     return store::fingerprint(all);
 }

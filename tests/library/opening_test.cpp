@@ -11,9 +11,9 @@ using library::Library;
 TEST(Opening, PreparesTheImageDirectoryOrSaysWhyNot) {
     test::Profile profile;
     const Library opened = test::must(Library::open(profile.connection(), profile.directory));
-    EXPECT_TRUE(std::filesystem::is_directory(opened.assets()));
-    std::filesystem::remove(opened.assets());
-    std::ofstream(opened.assets()) << "in the way";
+    EXPECT_TRUE(std::filesystem::is_directory(opened.images()));
+    std::filesystem::remove(opened.images());
+    std::ofstream(opened.images()) << "in the way";
     EXPECT_EQ(Library::open(profile.connection(), profile.directory).error(), library::LibraryError::Storage);
 }
 

@@ -12,7 +12,7 @@ struct Snapshot : testing::Test, test::Shelf {
     Json take() { return test::must(Json::parse(test::must(library::snapshot(connection(), where)).dump())); }
     std::string listed(const char* key) { return test::ids(take()[key]); }
     // From here on, material goes to an account's library.
-    void enter_account() { where = test::must(library::Library::ensure_workspace(connection(), "user", "workspace")); }
+    void enter_account() { where = test::must(library::ensure_workspace(connection(), "user", "workspace")); }
 };
 
 }  // namespace

@@ -45,7 +45,9 @@ struct Thumbnails : test::Shelf {
     }
 
     library::Result<Json> ask(const Json& request) {
-        return library.thumbnails(connection(), where, quota, must(library::thumbnails::Command::decode(request)));
+        library::Workspace workspace{connection(), library.images(), where, context()};
+        workspace.context.download_quota = quota;
+        return library::thumbnails::run(workspace, must(library::thumbnails::Command::decode(request)));
     }
     Json pending(Json request = Json::object()) { return must(ask(with(std::move(request), "type", "pending"))); }
     Json read(const char* kind, const Json& ids) {
@@ -63,7 +65,7 @@ struct Thumbnails : test::Shelf {
         return ask(request);
     }
     int files() const {
-        return static_cast<int>(std::distance(std::filesystem::directory_iterator(library.assets()), {}));
+        return static_cast<int>(std::distance(std::filesystem::directory_iterator(library.images()), {}));
     }
 };
 
@@ -101,8 +103,8 @@ TEST(Thumbnails, AnEditedCardAndTheDeckItCoversWaitForTheirImages) {
     EXPECT_EQ(shelf.files(), 2) << "the deck still shows the old image";
 
     // A lost file makes its card a target again; another cover takes the deck's image away.
-    std::filesystem::remove_all(shelf.library.assets());
-    std::filesystem::create_directory(shelf.library.assets());
+    std::filesystem::remove_all(shelf.library.images());
+    std::filesystem::create_directory(shelf.library.images());
     EXPECT_EQ(shelf.read("card", Json::array({ulid("A")})), Json::object());
     EXPECT_EQ(kinds(shelf.pending()), "card deck A D");
     shelf.run("UPDATE local_decks SET cover_card_id=? WHERE id=?", ulid("B"), ulid("D"));
@@ -162,7 +164,8 @@ TEST(Thumbnails, DownloadsShowTheirCardsBeforeTheLibraryDoes) {
               LibraryError(LibraryError::DownloadQuota));
     shelf.quota = 100;
     must(shelf.save(Thumbnails::target("B"), Thumbnails::image(), "R"));
-    EXPECT_TRUE(must(shelf.library.pending_thumbnails(shelf.connection(), shelf.where, ulid("R"))).empty());
+    EXPECT_TRUE(
+        must(library::thumbnails::pending(shelf.connection(), shelf.library.images(), shelf.where, ulid("R"))).empty());
     shelf.quota = 0;
     must(shelf.save(Thumbnails::target("B"), Thumbnails::image(), "R"));  // adds nothing to what is there
 }
@@ -175,6 +178,6 @@ TEST(Thumbnails, TheBuiltInDeckBringsItsImagesToEveryLibrary) {
               shelf.where, deck);
     shelf.run("UPDATE local_cards SET deck_id=?", deck);
     must(shelf.save(Thumbnails::target("A"), Thumbnails::image()));
-    shelf.where = must(library::Library::ensure_workspace(shelf.connection(), "user", "workspace"));
+    shelf.where = must(library::ensure_workspace(shelf.connection(), "user", "workspace"));
     EXPECT_EQ(shelf.read("card", Json::array({ulid("A")}))[ulid("A")]["status"], "ready");
 }

@@ -67,7 +67,7 @@ struct Profile {
     store::Store store = must(store::Store::open(directory));
     std::string installation_id = must(store.installation_id());
     std::int64_t scope =
-        must(library::Library::ensure_workspace(store.connection(), library::installation_user, installation_id));
+        must(library::ensure_workspace(store.connection(), library::installation_user, installation_id));
     std::int64_t now = 1'750'000'000;  // move it freely
 
     sql::Connection& connection() { return store.connection(); }

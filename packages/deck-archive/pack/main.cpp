@@ -8,19 +8,17 @@
 //   thumbnails/       KEY.webp for each card key, and cover.webp, for the optional thumbnails document
 //
 // Links between cards are ordinary anchors, <a data-card-id="CARD-KEY">…</a>; the lists of links are made here.
-#include <glib.h>
-
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <map>
-#include <memory>
 #include <optional>
 #include <set>
 #include <sstream>
 
+#include "base/base64.h"
 #include "deck_archive/contents.h"
 #include "deck_archive/hash.h"
 #include "deck_archive/images.h"
@@ -140,9 +138,10 @@ Json thumbnail(const fs::path& path) {
     const std::string bytes = read_file(path);
     const auto details = image_details(bytes);
     if (!details || details->mime_type != "image/webp") fail(path.string() + ": not a WebP image");
-    const std::unique_ptr<char, decltype(&g_free)> base64(
-        g_base64_encode(reinterpret_cast<const guchar*>(bytes.data()), bytes.size()), g_free);
-    return {{"hash", digest(bytes)}, {"base64", base64.get()}, {"width", details->width}, {"height", details->height}};
+    return {{"hash", digest(bytes)},
+            {"base64", base64::encode(bytes)},
+            {"width", details->width},
+            {"height", details->height}};
 }
 
 void write_thumbnails(const fs::path& directory, const std::string& archive, const fs::path& path) {

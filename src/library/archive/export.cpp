@@ -12,7 +12,6 @@
 #include "library/assets.h"
 #include "library/card_projection.h"
 #include "library/downloads/default_route.h"
-#include "library/library.h"
 #include "library/rows.h"
 #include "library/visibility.h"
 
@@ -377,15 +376,13 @@ Result<std::string> utc_text(std::int64_t now) {
 
 }  // namespace
 
-Result<deck_archive::container::File> Library::write_archive(sql::Connection& connection, const std::string& user_id,
-                                                             const std::string& workspace_id,
-                                                             const std::string& deck_id, std::int64_t now,
-                                                             deck_archive::container::File file) const {
-    TRY_LET(const auto scope, connection.first_integer(
-        "SELECT id FROM local_workspaces WHERE user_id=? AND workspace_id=?", user_id, workspace_id));
-    if (!scope) return std::unexpected(LibraryError::Missing);
-    TRY_LET(const Archive archive, Export(connection, assets_, *scope, deck_id).run(user_id, workspace_id));
-    TRY_LET(const std::string exported_at, utc_text(now));
+Result<deck_archive::container::File> archive::write(const Workspace& workspace, const std::string& deck_id,
+                                                     deck_archive::container::File file) {
+    if (workspace.scope == 0) return std::unexpected(LibraryError::Missing);
+    const Context& context = workspace.context;
+    TRY_LET(const Archive archive, Export(workspace.connection, workspace.images, workspace.scope, deck_id)
+                                       .run(context.user_id, context.workspace_id));
+    TRY_LET(const std::string exported_at, utc_text(context.current_time));
     auto written = archive.write(std::move(file), exported_at);
     if (!written) return std::unexpected(archive::library_error(written.error()));
     return std::move(*written);

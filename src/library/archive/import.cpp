@@ -1,16 +1,14 @@
-#include <glib.h>
-
 #include <algorithm>
 #include <map>
-#include <memory>
 #include <set>
 #include <vector>
 
+#include "base/base64.h"
 #include "base/identifier.h"
 #include "deck_archive/contents.h"
 #include "deck_archive/links.h"
 #include "library/archive.h"
-#include "library/library.h"
+#include "library/edit.h"
 #include "library/rows.h"
 
 namespace library {
@@ -21,12 +19,6 @@ using deck_archive::contents::Archive;
 using deck_archive::contents::ArchiveAsset;
 using deck_archive::contents::ArchiveCard;
 using Ids = std::map<std::string, std::string, std::less<>>;
-
-std::string base64(std::string_view bytes) {
-    const std::unique_ptr<char, decltype(&g_free)> text(
-        g_base64_encode(reinterpret_cast<const guchar*>(bytes.data()), bytes.size()), g_free);
-    return text.get();
-}
 
 // The elements of a list; anything else has none.
 const Json::Array& elements(const Json& value) {
@@ -86,12 +78,9 @@ Result<Json> duplicate(sql::Connection& connection, const Context& context, std:
 
 class Import {
 public:
-    Import(Library& library, sql::Transaction& transaction, const Context& context, std::int64_t scope,
-           const Archive& archive, bool installer)
-        : library_(library),
-          transaction_(transaction),
-          context_(context),
-          scope_(scope),
+    Import(sql::Transaction& transaction, const Workspace& workspace, const Archive& archive, bool installer)
+        : transaction_(transaction),
+          workspace_(workspace),
           archive_(archive),
           installer_(installer),
           deck_id_(installer ? INSTALLER_DECK_ID : new_id()) {
@@ -109,23 +98,24 @@ public:
         for (std::size_t i = 0; i < archive_.routes.size(); ++i) {
             TRY(create_route(route_ids_[i], archive_.routes[i]));
         }
-        TRY(transaction_->run("UPDATE local_decks SET cover_card_id=? WHERE scope=? AND id=?", card_ids_[cover_], scope_,
-                              deck_id_));
+        TRY(transaction_->run("UPDATE local_decks SET cover_card_id=? WHERE scope=? AND id=?", card_ids_[cover_],
+                              workspace_.scope, deck_id_));
         const Json record{{"cards", std::move(card_records_)},
                           {"deck", archive_.deck},
                           {"fingerprint", archive_.fingerprint},
                           {"publication", archive_.publication},
                           {"source", archive_.source}};
         TRY(transaction_->run("INSERT INTO profile_work(user_id,workspace_id,id,document) VALUES(?,?,?,?)",
-                              context_.user_id, context_.workspace_id, "material-archive:" + deck_id_, record.dump()));
+                              workspace_.context.user_id, workspace_.context.workspace_id,
+                              "material-archive:" + deck_id_, record.dump()));
         return {};
     }
 
 private:
-    std::string new_id() const { return archive::id_at(context_.current_time); }
+    std::string new_id() const { return archive::id_at(workspace_.context.current_time); }
 
     Result<Json> edit(Json change) {
-        return library_.mutate_in(transaction_, context_, scope_, new_operation_id(), std::move(change));
+        return edit_in(transaction_, workspace_, new_operation_id(), std::move(change));
     }
 
     static bool is_default(const Json& route) {
@@ -190,7 +180,7 @@ private:
         if (found == assets_.end()) return std::unexpected(LibraryError::Missing);
         const ArchiveAsset& asset = *found->second;
         const std::string id = new_id();
-        images.uploads.set(id, {{"assetId", id}, {"base64", base64(asset.bytes)}});
+        images.uploads.set(id, {{"assetId", id}, {"base64", base64::encode(asset.bytes)}});
         images.assets.push_back({{"id", id},
                                  {"name", key},
                                  {"mimeType", asset.mime_type},
@@ -332,10 +322,8 @@ private:
         return {};
     }
 
-    Library& library_;
     sql::Transaction& transaction_;
-    const Context& context_;
-    std::int64_t scope_;
+    const Workspace& workspace_;
     const Archive& archive_;
     bool installer_;
     std::string deck_id_;
@@ -364,16 +352,15 @@ Result<void> seal_installer_deck(sql::Transaction& transaction, std::int64_t sco
 
 }  // namespace
 
-Result<Json> Library::import_archive(sql::Connection& connection, const Context& context, const Archive& archive) {
-    return import_archive_with_source(connection, context, archive, std::nullopt);
-}
-
-Result<Json> Library::import_archive_with_source(sql::Connection& connection, const Context& context,
-                                                 const Archive& archive,
-                                                 const std::optional<std::string>& installer_digest) {
+Result<Json> archive::import(const Workspace& target, const Archive& archive,
+                             const std::optional<std::string>& installer_digest) {
+    const Context& context = target.context;
+    sql::Connection& connection = target.connection;
     if (!context.can_create) return std::unexpected(LibraryError::Forbidden);
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
-    TRY_LET(const std::int64_t scope, ensure_workspace(connection, context.user_id, context.workspace_id));
+    Workspace workspace = target;
+    TRY_LET(workspace.scope, ensure_workspace(connection, context.user_id, context.workspace_id));
+    const std::int64_t scope = workspace.scope;
     std::vector<Membership> memberships;
     if (installer_digest) {
         TRY_LET(memberships, foreign_memberships(connection, scope, INSTALLER_DECK_ID));
@@ -383,7 +370,7 @@ Result<Json> Library::import_archive_with_source(sql::Connection& connection, co
         if (!found.is_null()) return Json{{"duplicate", found}};
     }
 
-    Import import(*this, transaction, context, scope, archive, installer_digest.has_value());
+    Import import(transaction, workspace, archive, installer_digest.has_value());
     TRY(import.run());
     if (installer_digest) {
         TRY(seal_installer_deck(transaction, scope, import.deck_id(), *installer_digest));

@@ -3,9 +3,7 @@
 #include <limits>
 #include <system_error>
 
-#include "library/library.h"
-
-namespace library {
+namespace library::downloads {
 
 namespace {
 
@@ -15,8 +13,6 @@ std::uint64_t saturating_sum(std::uint64_t left, std::uint64_t right) {
 }
 
 }  // namespace
-
-namespace downloads {
 
 Result<std::uint64_t> usage(sql::Connection& connection, const std::filesystem::path& images, std::int64_t scope) {
     TRY_LET(auto hashes,
@@ -50,12 +46,9 @@ Result<void> check_capacity(std::uint64_t usage, std::uint64_t need, std::uint64
     return {};
 }
 
-}  // namespace downloads
-
-Result<void> Library::check_download_capacity(sql::Connection& connection, std::int64_t scope, std::uint64_t need,
-                                              std::uint64_t quota) const {
-    TRY_LET(const std::uint64_t used, downloads::usage(connection, assets_, scope));
-    return downloads::check_capacity(used, need, quota, downloads::available_bytes(assets_));
+Result<void> check_capacity(const Workspace& workspace, std::uint64_t need) {
+    TRY_LET(const std::uint64_t used, usage(workspace.connection, workspace.images, workspace.scope));
+    return check_capacity(used, need, workspace.context.download_quota, available_bytes(workspace.images));
 }
 
-}  // namespace library
+}  // namespace library::downloads

@@ -6,6 +6,7 @@
 
 #include "base/library_error.h"
 #include "base/sqlite.h"
+#include "library/workspace.h"
 
 // What downloaded material occupies on the device, and whether more fits.
 namespace library::downloads {
@@ -17,7 +18,8 @@ namespace library::downloads {
 // Free bytes of the file system; none when it does not tell.
 std::optional<std::uint64_t> available_bytes(const std::filesystem::path& directory);
 
-// DownloadQuota or NoSpace when `need` more bytes do not fit.
+// DownloadQuota or NoSpace when `need` more bytes of downloaded material do not fit.
+[[nodiscard]] Result<void> check_capacity(const Workspace& workspace, std::uint64_t need);
 [[nodiscard]] Result<void> check_capacity(std::uint64_t usage, std::uint64_t need, std::uint64_t quota,
                                           std::optional<std::uint64_t> available);
 

@@ -1,12 +1,13 @@
 #include "library/downloads/roots.h"
 
 #include "library/assets.h"
-#include "library/library.h"
 #include "library/rows.h"
+#include "library/thumbnails.h"
+#include "library/workspace.h"
 
-namespace library {
+namespace library::downloads {
 
-Result<std::vector<Json>> downloads::library_programs(sql::Connection& connection, std::int64_t scope) {
+Result<std::vector<Json>> library_programs(sql::Connection& connection, std::int64_t scope) {
     return rows(connection,
                 "SELECT CASE WHEN (" USABLE_PROGRAM_ROOT ") AND p.snapshot IS NOT NULL THEN p.snapshot"
                 " ELSE json_object('summary',json(c.summary)) END FROM local_program_catalog c"
@@ -21,20 +22,21 @@ Result<std::vector<Json>> downloads::library_programs(sql::Connection& connectio
                 scope);
 }
 
-Result<std::vector<Json>> Library::missing(sql::Connection& connection, std::int64_t scope,
-                                           const std::string& root) const {
+Result<std::vector<Json>> missing_images(sql::Connection& connection, const std::filesystem::path& images,
+                                         std::int64_t scope, const std::string& root) {
     TRY_LET(auto references, rows(connection,
                                   "SELECT reference FROM local_download_assets WHERE scope=? AND deck_id=?"
                                   " ORDER BY bytes_hash",
                                   scope, root));
-    std::erase_if(references, [this](const Json& reference) {
-        return assets::verified(assets_, reference["bytesHash"].text(),
+    std::erase_if(references, [&](const Json& reference) {
+        return assets::verified(images, reference["bytesHash"].text(),
                                 reference["byteCount"].unsigned_integer().value_or(0));
     });
     return references;
 }
 
-Result<void> Library::check_download_files(sql::Connection& connection, std::optional<std::int64_t> scope) const {
+Result<void> check_files(sql::Connection& connection, const std::filesystem::path& images,
+                         std::optional<std::int64_t> scope) {
     TRY_LET(const auto roots, rows(connection,
                                    "SELECT json_object('scope',scope,'id',deck_id,'state',state,"
                                    "'thumbnailsComplete',thumbnails_complete) FROM local_deck_downloads"
@@ -44,14 +46,14 @@ Result<void> Library::check_download_files(sql::Connection& connection, std::opt
         const auto owner = root["scope"].integer();
         if (!owner) return std::unexpected(LibraryError::Storage);
         const std::string id(root["id"].text());
-        TRY_LET(const auto files, missing(connection, *owner, id));
+        TRY_LET(const auto files, missing_images(connection, images, *owner, id));
         if (!files.empty()) {
             TRY(connection.run("UPDATE local_deck_downloads SET state='repair' WHERE scope=? AND deck_id=?", *owner,
                                id));
             TRY(raise_workspace_revision(connection, *owner));
         } else if (root["state"].text() == "ready" && root["thumbnailsComplete"] == Json(1)) {
-            TRY_LET(const auto thumbnails, pending_thumbnails(connection, *owner, id));
-            if (thumbnails.empty()) continue;
+            TRY_LET(const auto undrawn, thumbnails::pending(connection, images, *owner, id));
+            if (undrawn.empty()) continue;
             TRY(connection.run("UPDATE local_deck_downloads SET thumbnails_complete=0 WHERE scope=? AND deck_id=?",
                                *owner, id));
         }
@@ -59,4 +61,4 @@ Result<void> Library::check_download_files(sql::Connection& connection, std::opt
     return {};
 }
 
-}  // namespace library
+}  // namespace library::downloads

@@ -3,6 +3,7 @@
 #include "base/identifier.h"
 #include "library/installation_history.h"
 #include "library/learning/internal.h"
+#include "library/queue.h"
 #include "library/routes.h"
 #include "store/fingerprint.h"
 
@@ -130,19 +131,8 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const std::
     const std::string request_hash = store::fingerprint(received.dump());
 
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
-    {
-        TRY_LET(auto earlier, connection.query("SELECT request_hash,receipt FROM local_outbox "
-                                               "WHERE scope=? AND operation_id=?",
-                                               scope, operation));
-        TRY_LET(const bool repeated, earlier.step());
-        if (repeated) {
-            TRY_LET(const std::string earlier_hash, earlier.text(0));
-            if (earlier_hash != request_hash) return std::unexpected(LibraryError::Conflict);
-            TRY_LET(const std::string receipt, earlier.text(1));
-            TRY_LET(Json answer, Json::parse(receipt));
-            return answer;
-        }
-    }
+    TRY_LET(auto answered, queue::earlier_receipt(connection, scope, operation, request_hash));
+    if (answered) return std::move(*answered);
     TRY_LET(auto resumed, study ? installation_history::commit_resumed_study(transaction, scope, operation,
                                                                              request_hash, received)
                                 : installation_history::commit_resumed_test(transaction, scope, operation,
@@ -175,22 +165,24 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const std::
                            change.state.dump()));
     }
 
-    const char* entity = study ? "study_run" : "test_session";
-    TRY(connection.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
-                       "request_hash,payload,receipt) VALUES (?,?,?,?,?,?,?,?,?)",
-                       scope, operation, entity, change.id, change.action, next, request_hash, payload.dump(),
-                       receipt.dump()));
-    const std::int64_t sequence = sqlite3_last_insert_rowid(connection.handle());
-    if (change.server_revision) {
-        // The learner's view counts, not the copy of the server's record that the insert took over.
-        TRY(connection.run("UPDATE local_outbox SET server_base_revision=? WHERE sequence=?", *change.server_revision,
-                           sequence));
-    }
-    TRY(connection.run("INSERT INTO local_outbox_dependencies(sequence,depends_on) "
-                       "SELECT ?, max(sequence) FROM local_outbox WHERE scope=? AND entity_kind=? "
-                       "AND (entity_id=? OR entity_id=?) AND sequence<? AND sync_retired=0 "
-                       "HAVING max(sequence) IS NOT NULL",
-                       sequence, scope, entity, change.id, follows, sequence));
+    const std::string entity = study ? "study_run" : "test_session";
+    TRY_LET(const auto earlier,
+            connection.first_integer("SELECT max(sequence) FROM local_outbox WHERE scope=? AND entity_kind=? "
+                                     "AND (entity_id=? OR entity_id=?) AND sync_retired=0",
+                                     scope, entity, change.id, follows));
+    TRY_LET(const std::int64_t sequence,
+            queue::add(transaction, scope,
+                       {.id = operation,
+                        .entity_kind = entity,
+                        .entity_id = change.id,
+                        .action = change.action,
+                        .revision = next,
+                        .request_hash = request_hash,
+                        .payload = payload.dump(),
+                        .receipt = receipt,
+                        .server_revision = {},
+                        .after = earlier ? std::vector{*earlier} : std::vector<std::int64_t>()}));
+    if (change.server_revision) TRY(queue::set_server_revision(transaction, sequence, *change.server_revision));
     TRY(connection.run("UPDATE local_workspaces SET revision=revision+1 WHERE id=?", scope));
     TRY(transaction.commit());
     return receipt;

@@ -4,6 +4,7 @@
 #include "base/identifier.h"
 #include "library/installation.h"
 #include "library/learning.h"
+#include "library/queue.h"
 #include "library/review/internal.h"
 #include "store/fingerprint.h"
 
@@ -163,20 +164,24 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const Conte
                        {"reviewedAt", answer.result["reviewedAt"]},
                        {"reviewState", answer.result["reviewState"]}};
 
+    std::vector<std::int64_t> depends_on;
+    for (const char* before : {"studySequence", "_cardSequence"}) {
+        if (const auto sequence = item[before].integer()) depends_on.push_back(*sequence);
+    }
     const std::string payload_text = payload.dump();
-    TRY(connection.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
-                       "request_hash,payload,receipt,server_base_revision) VALUES (?,?,'review_event',?,?,1,?,?,?,?)",
-                       scope, answer.operation, answer.id, installation ? "import" : "rate",
-                       store::fingerprint(payload_text), payload_text, receipt.dump(), *version));
-    const std::int64_t sequence = sqlite3_last_insert_rowid(connection.handle());
+    TRY_LET(const std::int64_t sequence,
+            queue::add(transaction, scope,
+                       {.id = answer.operation,
+                        .entity_kind = "review_event",
+                        .entity_id = answer.id,
+                        .action = installation ? "import" : "rate",
+                        .request_hash = store::fingerprint(payload_text),
+                        .payload = payload_text,
+                        .receipt = receipt,
+                        .server_revision = version,
+                        .after = std::move(depends_on)}));
     // Another edit was queued since the basis was given: the order that the device vouches for would be wrong.
     if (sequence != *expected_sequence) return std::unexpected(LibraryError::Conflict);
-    for (const char* before : {"studySequence", "_cardSequence"}) {
-        if (const auto depends_on = item[before].integer()) {
-            TRY(connection.run("INSERT INTO local_outbox_dependencies(sequence,depends_on) VALUES (?,?)", sequence,
-                               *depends_on));
-        }
-    }
     TRY(connection.run("INSERT OR IGNORE INTO local_review_sessions VALUES (?,?,?)", scope, key, answer.session));
     TRY(connection.run("UPDATE local_workspaces SET revision=revision+1 WHERE id=?", scope));
     TRY(transaction.commit());

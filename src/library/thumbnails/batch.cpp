@@ -1,11 +1,11 @@
 #include "library/assets.h"
 #include "library/downloads/roots.h"
 #include "library/installation.h"
-#include "library/library.h"
 #include "library/rows.h"
+#include "library/thumbnails.h"
 #include "library/visibility.h"
 
-namespace library {
+namespace library::thumbnails {
 
 namespace {
 
@@ -32,18 +32,15 @@ constexpr const char* deck_images =
                   "t.entity_id=d.id AND d.cover_card_id=c.id",
                   " AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE);
 
-}  // namespace
-
-Result<Json::Object> Library::read_scope_batch(sql::Connection& connection, std::int64_t scope,
-                                               const std::string& kind, const std::vector<std::string>& ids,
-                                               const std::optional<std::string>& program,
-                                               const std::optional<std::string>& deck) const {
+Result<Json::Object> read_scope_batch(const Workspace& workspace, std::int64_t scope, const std::string& kind,
+                                      const std::vector<std::string>& ids, const std::optional<std::string>& program,
+                                      const std::optional<std::string>& deck) {
     const std::string wanted = Json::array({ids.begin(), ids.end()}).dump();
     TRY_LET(auto images,
-            rows(connection, kind == "deck" ? deck_images : card_images, scope, kind, wanted, program, deck));
+            rows(workspace.connection, kind == "deck" ? deck_images : card_images, scope, kind, wanted, program, deck));
     Json::Object batch;
     for (Json& image : images) {
-        auto url = assets::read(assets_, image["hash"].text(), image["mime"].text());
+        auto url = assets::read(workspace.images, image["hash"].text(), image["mime"].text());
         if (!url) continue;  // drawn again by whoever asks for what is missing
         image.erase("hash");
         image.erase("mime");
@@ -54,24 +51,26 @@ Result<Json::Object> Library::read_scope_batch(sql::Connection& connection, std:
     return batch;
 }
 
-Result<Json> Library::read_batch(sql::Connection& connection, std::int64_t scope,
-                                 const thumbnails::ReadBatch& request) const {
+}  // namespace
+
+Result<Json> read_batch(const Workspace& workspace, const ReadBatch& request) {
+    const std::int64_t scope = workspace.scope;
     if ((request.kind != "card" && request.kind != "deck") || request.ids.size() > max_batch)
         return std::unexpected(LibraryError::invalid("Некорректный список миниатюр."));
     TRY_LET(Json::Object batch,
-            read_scope_batch(connection, scope, request.kind, request.ids, request.program, std::nullopt));
+            read_scope_batch(workspace, scope, request.kind, request.ids, request.program, std::nullopt));
     if (request.program || batch.size() >= request.ids.size()) return Json(std::move(batch));
 
     // The built-in deck is shown in every library, but its images are the installation profile's.
-    TRY_LET(const auto onboarding, installation::onboarding_fallback(connection, scope));
+    TRY_LET(const auto onboarding, installation::onboarding_fallback(workspace.connection, scope));
     if (!onboarding || onboarding->scope == scope) return Json(std::move(batch));
     std::vector<std::string> missing;
     for (const std::string& id : request.ids)
         if (!batch.contains(id)) missing.push_back(id);
-    TRY_LET(Json::Object more, read_scope_batch(connection, onboarding->scope, request.kind, missing, std::nullopt,
+    TRY_LET(Json::Object more, read_scope_batch(workspace, onboarding->scope, request.kind, missing, std::nullopt,
                                                 INSTALLER_DECK_ID));
     batch.merge(more);
     return Json(std::move(batch));
 }
 
-}  // namespace library
+}  // namespace library::thumbnails

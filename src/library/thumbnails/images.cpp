@@ -3,13 +3,12 @@
 #include "base/base64.h"
 #include "library/assets.h"
 #include "library/card_projection.h"
-#include "library/library.h"
+#include "library/downloads/capacity.h"
+#include "library/thumbnails.h"
 #include "library/visibility.h"
 #include "store/fingerprint.h"
 
-namespace library {
-
-namespace thumbnails {
+namespace library::thumbnails {
 
 namespace {
 
@@ -63,14 +62,12 @@ Result<bool> source_is_checking(sql::Connection& connection, std::int64_t scope,
     return state == "checking" || program != 0;
 }
 
-}  // namespace thumbnails
-
 namespace {
 
 Result<bool> any_visibility(sql::Connection& connection, std::int64_t scope, const std::optional<std::string>& root,
                             const std::string& card) {
     if (!root) return false;
-    return thumbnails::source_is_checking(connection, scope, *root, card);
+    return source_is_checking(connection, scope, *root, card);
 }
 
 Result<bool> is_cover(sql::Connection& connection, std::int64_t scope, const std::string& deck,
@@ -83,27 +80,9 @@ Result<bool> is_cover(sql::Connection& connection, std::int64_t scope, const std
     return found == 1;
 }
 
-}  // namespace
-
-Result<Json> Library::thumbnails(sql::Connection& connection, std::int64_t scope, std::uint64_t download_quota,
-                                 const thumbnails::Command& command) {
-    using namespace library::thumbnails;
-    if (const auto* batch = std::get_if<ReadBatch>(&command.request)) return read_batch(connection, scope, *batch);
-    if (const auto* pending = std::get_if<Pending>(&command.request)) {
-        TRY_LET(auto targets, thumbnail_targets(connection, scope, pending->root, pending->skip, 10, false));
-        return Json::array(std::move(targets));
-    }
-    if (const auto* source = std::get_if<Source>(&command.request)) {
-        TRY_LET(const bool hidden_too, any_visibility(connection, scope, source->root, source->card));
-        TRY_LET(Json card, card_projection(connection, scope, source->card, hidden_too));
-        return hydrate(std::move(card));
-    }
-    TRY(save_thumbnail(connection, scope, download_quota, std::get<Save>(command.request)));
-    return nullptr;
-}
-
-Result<void> Library::save_thumbnail(sql::Connection& connection, std::int64_t scope, std::uint64_t download_quota,
-                                     const thumbnails::Save& request) {
+Result<void> save(const Workspace& workspace, const Save& request) {
+    sql::Connection& connection = workspace.connection;
+    const std::int64_t scope = workspace.scope;
     const std::string kind(request.target["kind"].text());
     const std::string id(request.target["id"].text());
     const std::string card(request.target["cardId"].text());
@@ -122,11 +101,11 @@ Result<void> Library::save_thumbnail(sql::Connection& connection, std::int64_t s
     TRY_LET(const Json projection, card_projection(connection, scope, card, hidden_too));
     if (projection["localRevision"].integer() != revision) return std::unexpected(LibraryError::Conflict);
 
-    TRY_LET(const thumbnails::Image image, thumbnails::read_image(request.image));
+    TRY_LET(const Image image, read_image(request.image));
     std::error_code error;
-    if (request.root && !std::filesystem::is_regular_file(assets_ / image.hash, error))
-        TRY(check_download_capacity(connection, scope, image.byte_count, download_quota));
-    TRY(assets::prepare(assets_, image.mime_type, image.base64));
+    if (request.root && !std::filesystem::is_regular_file(workspace.images / image.hash, error))
+        TRY(downloads::check_capacity(workspace, image.byte_count));
+    TRY(assets::prepare(workspace.images, image.mime_type, image.base64));
 
     TRY_LET(const auto previous, connection.first_text("SELECT bytes_hash FROM local_thumbnails"
                                                        " WHERE scope=? AND kind=? AND entity_id=?",
@@ -139,8 +118,27 @@ Result<void> Library::save_thumbnail(sql::Connection& connection, std::int64_t s
                        scope, kind, id, card, *revision, image.hash, image.mime_type, image.byte_count, image.width,
                        image.height));
     TRY(transaction.commit());
-    if (previous && *previous != image.hash) return assets::remove_unreferenced(connection, assets_, *previous);
+    if (previous && *previous != image.hash) return assets::remove_unreferenced(connection, workspace.images, *previous);
     return {};
 }
 
-}  // namespace library
+}  // namespace
+
+Result<Json> run(const Workspace& workspace, const Command& command) {
+    sql::Connection& connection = workspace.connection;
+    const std::int64_t scope = workspace.scope;
+    if (const auto* batch = std::get_if<ReadBatch>(&command.request)) return read_batch(workspace, *batch);
+    if (const auto* undrawn = std::get_if<Pending>(&command.request)) {
+        TRY_LET(auto found, targets(connection, workspace.images, scope, undrawn->root, undrawn->skip, 10, false));
+        return Json::array(std::move(found));
+    }
+    if (const auto* source = std::get_if<Source>(&command.request)) {
+        TRY_LET(const bool hidden_too, any_visibility(connection, scope, source->root, source->card));
+        TRY_LET(Json card, card_projection(connection, scope, source->card, hidden_too));
+        return with_images(workspace.images, std::move(card));
+    }
+    TRY(save(workspace, std::get<Save>(command.request)));
+    return nullptr;
+}
+
+}  // namespace library::thumbnails

@@ -1,8 +1,8 @@
 #include "library/assets.h"
-#include "library/library.h"
+#include "library/thumbnails.h"
 #include "library/visibility.h"
 
-namespace library {
+namespace library::thumbnails {
 
 namespace {
 
@@ -53,8 +53,8 @@ Result<Root> find_root(sql::Connection& connection, std::int64_t scope, const st
     TRY_LET(auto row, connection.query("SELECT state,root_kind='program' FROM local_deck_downloads"
                                        " WHERE scope=? AND deck_id=?",
                                        scope, id));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::unexpected(LibraryError::Conflict);
+    TRY_LET(const bool exists, row.step());
+    if (!exists) return std::unexpected(LibraryError::Conflict);
     TRY_LET(const std::string state, row.text(0));
     TRY_LET(const std::int64_t program, row.integer(1));
     if (state != "checking" && state != "ready") return std::unexpected(LibraryError::Conflict);
@@ -63,37 +63,36 @@ Result<Root> find_root(sql::Connection& connection, std::int64_t scope, const st
 
 }  // namespace
 
-Result<std::vector<Json>> Library::thumbnail_targets(sql::Connection& connection, std::int64_t scope,
-                                                     const std::optional<std::string>& root,
-                                                     const std::vector<std::string>& skip, std::size_t limit,
-                                                     bool exclude_notes) const {
+Result<std::vector<Json>> targets(sql::Connection& connection, const std::filesystem::path& images, std::int64_t scope,
+                                  const std::optional<std::string>& root, const std::vector<std::string>& skip,
+                                  std::size_t limit, bool exclude_notes) {
     bool any_visibility = false, program = false, any_revision = false;
     if (root) {
-        TRY_LET(const Root found, find_root(connection, scope, *root));
-        any_visibility = found.program || !found.ready;
-        program = found.program;
-        any_revision = exclude_notes && found.program && found.ready;
+        TRY_LET(const Root place, find_root(connection, scope, *root));
+        any_visibility = place.program || !place.ready;
+        program = place.program;
+        any_revision = exclude_notes && place.program && place.ready;
     }
     const std::string skipped = Json::array({skip.begin(), skip.end()}).dump();
     TRY_LET(auto rows,
             connection.query(targets_sql, scope, root, any_visibility, skipped, program, any_revision));
-    std::vector<Json> targets;
-    while (targets.size() < limit) {
+    std::vector<Json> found;
+    while (found.size() < limit) {
         TRY_LET(const bool row, rows.step());
         if (!row) break;
         TRY_LET(const auto hash, rows.optional_text(1));
         TRY_LET(const auto byte_count, rows.optional_integer(2));
-        if (hash && byte_count && assets::verified(assets_, *hash, static_cast<std::uint64_t>(*byte_count))) continue;
+        if (hash && byte_count && assets::verified(images, *hash, static_cast<std::uint64_t>(*byte_count))) continue;
         TRY_LET(const std::string text, rows.text(0));
         TRY_LET(Json target, Json::parse(text));
-        targets.push_back(std::move(target));
+        found.push_back(std::move(target));
     }
-    return targets;
+    return found;
 }
 
-Result<std::vector<Json>> Library::pending_thumbnails(sql::Connection& connection, std::int64_t scope,
-                                                      const std::string& root) const {
-    return thumbnail_targets(connection, scope, root, {}, 1, true);
+Result<std::vector<Json>> pending(sql::Connection& connection, const std::filesystem::path& images, std::int64_t scope,
+                                  const std::string& root) {
+    return targets(connection, images, scope, root, {}, 1, true);
 }
 
-}  // namespace library
+}  // namespace library::thumbnails

@@ -12,7 +12,7 @@ protected:
     ImportTest() {
         learner.who = learner.account();
         learner.where = test::must(
-            library::Library::ensure_workspace(learner.connection(), learner.who.user_id, learner.who.workspace_id));
+            library::ensure_workspace(learner.connection(), learner.who.user_id, learner.who.workspace_id));
         learner.add_deck(test::deck);
         learner.add_card(id("AC1"));
         learner.run("UPDATE local_cards SET canonical_editor_revision=1");

@@ -1,12 +1,13 @@
+#include "library/deck_tags.h"
+
 #include <algorithm>
 #include <vector>
 
 #include "base/identifier.h"
 #include "base/text.h"
-#include "library/assets.h"
 #include "library/card_bundle.h"
 #include "library/card_projection.h"
-#include "library/library.h"
+#include "library/edit.h"
 #include "library/visibility.h"
 #include "store/drafts.h"
 
@@ -61,24 +62,10 @@ Json retag(const Json& tags, const std::string& tag, const std::optional<std::st
 
 }  // namespace
 
-Result<Json> Library::mutate(sql::Connection& connection, const Context& context, const std::string& operation,
-                             Json change) {
-    TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
-    TRY_LET(const std::int64_t scope, ensure_workspace(connection, context.user_id, context.workspace_id));
-    Json answer;
-    if (change["kind"].text() == "deck_tag") {
-        TRY(change_deck_tag(transaction, context, scope, change));
-    } else {
-        TRY_LET(answer, mutate_in(transaction, context, scope, operation, std::move(change)));
-    }
-    TRY(transaction.commit());
-    if (answer.contains("assetRefs")) return hydrate(std::move(answer));
-    return answer;
-}
-
-Result<void> Library::change_deck_tag(sql::Transaction& transaction, const Context& context, std::int64_t scope,
-                                      const Json& change) {
+Result<void> change_deck_tag(sql::Transaction& transaction, const Workspace& workspace, const Json& change) {
     sql::Connection& connection = transaction.connection();
+    const std::int64_t scope = workspace.scope;
+    const Context& context = workspace.context;
     const std::string deck_id(change["id"].text());
     const std::string tag = normalize_tag(change["tag"].text());
     const Json* written = change.find("title");
@@ -113,7 +100,7 @@ Result<void> Library::change_deck_tag(sql::Transaction& transaction, const Conte
         Json meta = bundle["meta"];
         meta.set("tags", std::move(tags));
         bundle.set("meta", std::move(meta));
-        TRY(mutate_in(transaction, context, scope, new_operation_id(),
+        TRY(edit_in(transaction, workspace, new_operation_id(),
                       Json{{"kind", "card"},
                            {"action", "update"},
                            {"id", card.id},
@@ -133,33 +120,6 @@ Result<void> Library::change_deck_tag(sql::Transaction& transaction, const Conte
         }));
     }
     return {};
-}
-
-Result<Json> Library::hydrate(Json card) const {
-    const Json references = card["assetRefs"];
-    if (!references.items()) return std::unexpected(LibraryError::Storage);
-    const Json::Array* listed = card["bundle"]["assets"].items();
-    if (!listed) return std::unexpected(LibraryError::invalid("Неверная структура материала."));
-
-    const auto image = [this](const Json& reference) {
-        return assets::read(assets_, reference["bytesHash"].text(), reference["mimeType"].text());
-    };
-    Json images = Json::array();
-    for (Json asset : *listed) {
-        // By handle, not by position: an image without a stored file has no reference.
-        const auto reference = std::ranges::find(*references.items(), asset["id"].text(),
-                                                 [](const Json& entry) { return entry["handle"].text(); });
-        if (asset.is_object() && reference != references.items()->end()) {
-            auto url = image(*reference);
-            if (!url) url = image(card["assetFallbacks"][asset["id"].text()]);
-            asset.set("url", url.value_or(""));
-        }
-        images.push_back(std::move(asset));
-    }
-    Json bundle = card["bundle"];
-    bundle.set("assets", std::move(images));
-    card.set("bundle", std::move(bundle));
-    return card;
 }
 
 }  // namespace library

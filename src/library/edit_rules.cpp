@@ -1,4 +1,4 @@
-#include "library/edits.h"
+#include "library/edit_rules.h"
 
 #include "base/text.h"
 

@@ -1,17 +1,18 @@
-#include <algorithm>
+#include "library/edit.h"
 
 #include "base/identifier.h"
 #include "library/archive.h"
 #include "library/card_projection.h"
+#include "library/card_save.h"
+#include "library/deck_tags.h"
 #include "library/decks.h"
 #include "library/downloads/notes.h"
-#include "library/edits.h"
+#include "library/edit_rules.h"
 #include "library/folders.h"
 #include "library/learning.h"
-#include "library/library.h"
+#include "library/queue.h"
 #include "library/quota.h"
 #include "library/routes.h"
-#include "library/rows.h"
 #include "library/sync/archive_references.h"
 #include "library/sync/route_edits.h"
 #include "store/fingerprint.h"
@@ -33,20 +34,6 @@ struct Edit {
 
 std::optional<std::string> optional_text(const Json& value) {
     return value.string() ? std::optional(*value.string()) : std::nullopt;
-}
-
-// The answer given to this operation before, if there was one. The same id with another request is a conflict.
-Result<std::optional<Json>> earlier_answer(sql::Connection& connection, std::int64_t scope,
-                                           const std::string& operation, const std::string& request_hash) {
-    TRY_LET(auto row, connection.query("SELECT request_hash, receipt FROM local_outbox WHERE scope=? AND operation_id=?",
-                                       scope, operation));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    TRY_LET(const std::string stored_hash, row.text(0));
-    if (stored_hash != request_hash) return std::unexpected(LibraryError::Conflict);
-    TRY_LET(const std::string receipt, row.text(1));
-    TRY_LET(Json answer, Json::parse(receipt));
-    return answer;
 }
 
 Result<std::optional<std::string>> deck_of(sql::Connection& connection, std::int64_t scope, const Edit& edit,
@@ -133,38 +120,45 @@ Result<void> list_note(sql::Transaction& transaction, std::int64_t scope, const 
     return {};
 }
 
-// The new operation is sent after the latest earlier one of every entity it refers to.
-Result<void> queue_after(sql::Transaction& transaction, std::int64_t scope, std::int64_t sequence, const Edit& edit,
-                         const RelatedEntities& related) {
+// The operations that must reach the server before this edit: the latest of every entity it refers to.
+Result<std::vector<std::int64_t>> earlier_operations(sql::Connection& connection, std::int64_t scope, const Edit& edit,
+                                                     const RelatedEntities& related) {
+    std::vector<std::int64_t> earlier;
     if (edit.kind == "route") {
-        TRY(transaction->run("INSERT OR IGNORE INTO local_outbox_dependencies"
-                             " SELECT ?,sequence FROM local_outbox WHERE scope=? AND entity_kind='test_session'"
-                             " AND action='result_route' AND json_extract(payload,'$.resultRoute.id')=?"
-                             " AND sequence<? AND sync_retired=0",
-                             sequence, scope, edit.id, sequence));
+        // A test's result may have made the route.
+        TRY_LET(auto made, connection.query("SELECT sequence FROM local_outbox WHERE scope=?"
+                                            " AND entity_kind='test_session' AND action='result_route'"
+                                            " AND json_extract(payload,'$.resultRoute.id')=? AND sync_retired=0",
+                                            scope, edit.id));
+        while (true) {
+            TRY_LET(const bool row, made.step());
+            if (!row) break;
+            TRY_LET(const std::int64_t sequence, made.integer(0));
+            earlier.push_back(sequence);
+        }
     }
     for (const RelatedEntity& entity : related) {
-        TRY(transaction->run("INSERT OR IGNORE INTO local_outbox_dependencies"
-                             " SELECT ?, max(sequence) FROM local_outbox"
-                             " WHERE scope=? AND entity_kind=? AND entity_id=? AND sequence<? HAVING count(*) > 0",
-                             sequence, scope, entity.kind, entity.id, sequence));
+        TRY_LET(const auto latest, connection.first_integer("SELECT max(sequence) FROM local_outbox"
+                                                            " WHERE scope=? AND entity_kind=? AND entity_id=?",
+                                                            scope, entity.kind, entity.id));
+        if (latest) earlier.push_back(*latest);
     }
-    return {};
+    return earlier;
 }
 
-Result<EditOutcome> apply_edit(Library& library, sql::Transaction& transaction, const Context& context,
-                               std::int64_t scope, const Edit& edit, Json& change, RelatedEntities& related,
-                               const std::optional<Json>& binding) {
+Result<EditOutcome> apply_edit(sql::Transaction& transaction, const Workspace& workspace, const Edit& edit,
+                               Json& change, RelatedEntities& related, const std::optional<Json>& binding) {
+    const std::int64_t scope = workspace.scope;
     const bool saves = edit.action == "create" || edit.action == "update";
     const bool deletes = edit.action == "delete";
     if (edit.kind == "folder" && (saves || deletes)) {
         return folder_mutation(transaction, scope, edit.id, edit.action, change, related);
     }
     if (edit.kind == "deck" && (saves || deletes || edit.action == "membership")) {
-        return deck_mutation(transaction, scope, context.current_time, edit.id, edit.action, change, related);
+        return deck_mutation(transaction, scope, workspace.context.current_time, edit.id, edit.action, change, related);
     }
     if (edit.kind == "card" && saves) {
-        return library.save_card(transaction, context, scope, edit.id, edit.action, change, related, binding);
+        return save_card(transaction, workspace, edit.id, edit.action, change, related, binding);
     }
     if (edit.kind == "card" && deletes) return delete_card(transaction, scope, edit, change, related);
     if (edit.kind == "route" && (saves || deletes)) {
@@ -175,15 +169,33 @@ Result<EditOutcome> apply_edit(Library& library, sql::Transaction& transaction, 
 
 }  // namespace
 
-Result<Json> Library::mutate_in(sql::Transaction& transaction, const Context& context, std::int64_t scope,
-                                const std::string& operation, Json change) {
+Result<Json> edit(const Workspace& workspace, const std::string& operation, Json change) {
+    TRY_LET(auto transaction, sql::Transaction::begin_immediate(workspace.connection));
+    Workspace written = workspace;
+    TRY_LET(written.scope,
+            ensure_workspace(workspace.connection, workspace.context.user_id, workspace.context.workspace_id));
+    Json answer;
+    if (change["kind"].text() == "deck_tag") {
+        TRY(change_deck_tag(transaction, written, change));
+    } else {
+        TRY_LET(answer, edit_in(transaction, written, operation, std::move(change)));
+    }
+    TRY(transaction.commit());
+    if (answer.contains("assetRefs")) return with_images(workspace.images, std::move(answer));
+    return answer;
+}
+
+Result<Json> edit_in(sql::Transaction& transaction, const Workspace& workspace, const std::string& operation,
+                     Json change) {
     sql::Connection& connection = transaction.connection();
+    const std::int64_t scope = workspace.scope;
+    const Context& context = workspace.context;
     if (!valid_operation_id(operation)) {
         return std::unexpected(LibraryError::invalid("Некорректный идентификатор операции."));
     }
     // Of the change as received: whatever is rewritten below must not make a repeated request look different.
     const std::string request_hash = store::fingerprint(change.dump());
-    TRY_LET(auto answered, earlier_answer(connection, scope, operation, request_hash));
+    TRY_LET(auto answered, queue::earlier_receipt(connection, scope, operation, request_hash));
     if (answered) return std::move(*answered);
 
     const Edit edit{std::string(change["kind"].text()), std::string(change["action"].text()),
@@ -207,7 +219,7 @@ Result<Json> Library::mutate_in(sql::Transaction& transaction, const Context& co
     TRY_LET(const Json material_before, learning::material_input(connection, scope, edit.kind, edit.id));
 
     RelatedEntities related;
-    TRY_LET(EditOutcome outcome, apply_edit(*this, transaction, context, scope, edit, change, related, binding));
+    TRY_LET(EditOutcome outcome, apply_edit(transaction, workspace, edit, change, related, binding));
 
     const bool protected_note = binding && (*binding)["protectedCard"] == Json(true);
     if (edit.participation && edit.action == "create") TRY(list_note(transaction, scope, edit, *deck));
@@ -224,12 +236,18 @@ Result<Json> Library::mutate_in(sql::Transaction& transaction, const Context& co
     }
 
     related.push_back({edit.kind, edit.id});
-    TRY(transaction->run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
-                         "request_hash,payload,receipt) VALUES (?,?,?,?,?,?,?,?,?)",
-                         scope, operation, edit.kind, edit.id, edit.action, outcome.revision, request_hash,
-                         change.dump(), outcome.summary.dump()));
-    const std::int64_t sequence = sqlite3_last_insert_rowid(connection.handle());
-    TRY(queue_after(transaction, scope, sequence, edit, related));
+    TRY_LET(auto earlier, earlier_operations(connection, scope, edit, related));
+    TRY_LET(const std::int64_t sequence, queue::add(transaction, scope,
+                                                    {.id = operation,
+                                                     .entity_kind = edit.kind,
+                                                     .entity_id = edit.id,
+                                                     .action = edit.action,
+                                                     .revision = outcome.revision,
+                                                     .request_hash = request_hash,
+                                                     .payload = change.dump(),
+                                                     .receipt = outcome.summary,
+                                                     .server_revision = {},
+                                                     .after = std::move(earlier)}));
 
     if (edit.is("route", "update")) TRY(sync::replace_failed_route_edit(transaction, scope, edit.id, sequence));
     if (edit.is("deck", "membership")) {

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "library/edit_rules.h"
+#include "library/workspace.h"
+
+namespace library {
+
+// Creates or updates a card with its images. `change` becomes what is sent: without uploads, with references to them.
+// `note_binding` is there when the card is a note of a learning program.
+[[nodiscard]] Result<EditOutcome> save_card(sql::Transaction& transaction, const Workspace& workspace,
+                                            const std::string& id, std::string_view action, Json& change,
+                                            RelatedEntities& related, const std::optional<Json>& note_binding);
+
+}  // namespace library

@@ -1,0 +1,38 @@
+#include "library/queue.h"
+
+namespace library::queue {
+
+Result<std::optional<Json>> earlier_receipt(sql::Connection& connection, std::int64_t scope,
+                                            const std::string& operation, const std::string& request_hash) {
+    TRY_LET(auto row,
+            connection.query("SELECT request_hash, receipt FROM local_outbox WHERE scope=? AND operation_id=?", scope,
+                             operation));
+    TRY_LET(const bool found, row.step());
+    if (!found) return std::nullopt;
+    TRY_LET(const std::string stored_hash, row.text(0));
+    if (stored_hash != request_hash) return std::unexpected(LibraryError::Conflict);
+    TRY_LET(const std::string text, row.text(1));
+    TRY_LET(Json receipt, Json::parse(text));
+    return receipt;
+}
+
+Result<std::int64_t> add(sql::Transaction& transaction, std::int64_t scope, const Operation& operation) {
+    TRY(transaction->run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
+                         "request_hash,payload,receipt,server_base_revision) VALUES (?,?,?,?,?,?,?,?,?,?)",
+                         scope, operation.id, operation.entity_kind, operation.entity_id, operation.action,
+                         operation.revision, operation.request_hash, operation.payload, operation.receipt.dump(),
+                         operation.server_revision));
+    const std::int64_t sequence = sqlite3_last_insert_rowid(transaction->handle());
+    for (const std::int64_t earlier : operation.after) {
+        TRY(transaction->run("INSERT OR IGNORE INTO local_outbox_dependencies(sequence,depends_on) VALUES (?,?)",
+                             sequence, earlier));
+    }
+    return sequence;
+}
+
+Result<void> set_server_revision(sql::Transaction& transaction, std::int64_t sequence, std::int64_t revision) {
+    TRY(transaction->run("UPDATE local_outbox SET server_base_revision=? WHERE sequence=?", revision, sequence));
+    return {};
+}
+
+}  // namespace library::queue
