@@ -106,7 +106,15 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
       if (run !== sequence) return
       const bundle = draft?.bundle ?? card.bundle
       const persistence = createEditorPersistence(bundle, {
-        gateway: { commitCard: (...commit) => drafts.during(() => gateway.commitCard(...commit)) },
+        gateway: {
+          ...gateway,
+          commitCard: (...commit) =>
+            drafts.during(async () => {
+              const saved = await gateway.commitCard(...commit)
+              await adoptId(saved.bundle.id)
+              return saved
+            }),
+        },
         createOnSave: card.creating,
         localRevision: draft?.localRevision ?? card.localRevision,
         recoveredDraft: !!draft,
@@ -121,6 +129,14 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
     } finally {
       if (run === sequence) loading.value = false
     }
+  }
+
+  /** A card that was deleted elsewhere is saved as a new one, and its draft would come back for nothing. */
+  async function adoptId(id: string) {
+    const current = opened.value
+    if (!current || current.creating || current.id === id) return
+    opened.value = { ...current, id }
+    await current.gateway.discardDraft(current.id, false).catch(() => undefined)
   }
 
   /** A new card appears once it is stored, and is then edited like any other. */

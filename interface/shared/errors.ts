@@ -16,9 +16,11 @@ export function errorMessage(error: unknown, otherwise = 'Не удалось в
   return typeof message === 'string' && message ? message : otherwise
 }
 
+/** The code, also of an error that another one was made from. */
 export function errorCode(error: unknown): string | undefined {
   const code = member(error, 'code')
-  return typeof code === 'string' ? code : undefined
+  const cause = member(error, 'cause')
+  return typeof code === 'string' ? code : cause ? errorCode(cause) : undefined
 }
 
 /** The shell's own commands (closing, printing, the browser) reject with a ready text. */

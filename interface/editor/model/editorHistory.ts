@@ -3,7 +3,7 @@ import { prepareDocumentForSave } from '@/document/normalize'
 import { refreshCardLinks } from '@/document/references'
 import type { CardBundle, CardDocument, CardNode, QuestionContext } from '@/document/types'
 import { documentByteSize, documentProblems, maxDocumentBytes, maxNodes } from '@/document/validation'
-import { errorText } from '@/shared/errors'
+import { errorCode, errorText } from '@/shared/errors'
 import { clone, editBundle, reuseParts } from './bundleEdit'
 
 export const maxUndoSteps = 50
@@ -32,6 +32,8 @@ export class EditorHistory {
   isSaving = false
   lastSavedAt = ''
   saveError = ''
+  /** The save failed because the card was saved or deleted elsewhere since it was opened. */
+  outdated = false
   /** Counts content changes, for whoever keeps a copy of unsaved work elsewhere. */
   changes = 0
 
@@ -126,8 +128,8 @@ export class EditorHistory {
       this.undoStack = [...this.undoStack, current]
     }
     // Title and tags are typed without undo steps: an older copy must not take them back.
-    const { title } = current
-    this.replace({ ...copy, title, meta: { ...copy.meta, tags: current.meta.tags } })
+    const { id, title } = current
+    this.replace({ ...copy, id, title, meta: { ...copy.meta, tags: current.meta.tags } })
     return true
   }
 
@@ -167,6 +169,7 @@ export class EditorHistory {
       return null
     }
     this.saveError = ''
+    this.outdated = false
     this.isSaving = true
     try {
       const saved = await this.options.save(copy)
@@ -180,6 +183,7 @@ export class EditorHistory {
       return saved
     } catch (failure) {
       this.saveError = errorText(failure, 'Ошибка сохранения')
+      this.outdated = errorCode(failure) === 'local_conflict'
       return false
     } finally {
       this.isSaving = false

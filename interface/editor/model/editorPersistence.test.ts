@@ -11,8 +11,11 @@ function persistence(bundle: CardBundle) {
     const stored = { ...sent, assets: sent.assets.map(({ file: _file, ...asset }) => ({ ...asset, source: 'api' })) }
     return { localRevision: ++revision, bundle: stored } as CardSnapshot
   })
-  const options = { gateway: { commitCard }, createOnSave: true, localRevision: 0, recoveredDraft: false }
-  return { editor: createEditorPersistence(bundle, options), commitCard }
+  const getCard = vi.fn<(id: string) => Promise<CardSnapshot>>()
+  let ids = 0
+  const gateway = { commitCard, getCard, newCardId: () => `new${++ids}` }
+  const options = { gateway, createOnSave: true, localRevision: 0, recoveredDraft: false }
+  return { editor: createEditorPersistence(bundle, options), commitCard, getCard }
 }
 
 it('creates once, then updates, and repeats a failed save as the same operation', async () => {
@@ -38,4 +41,26 @@ it('sends an image again that undo brings back after a save without it', async (
   await editor.saveCardBundle(saved)
   const sources = commitCard.mock.calls.map(([sent]) => sent.assets.map((asset) => [asset.source, !!asset.file]))
   expect(sources).toEqual([[['local', true]], [], [['local', true]]])
+})
+
+it('puts the work on top of a version saved elsewhere, and makes a deleted card anew', async () => {
+  const recall = { id: 'question', prompt: 'Где?', answer: 'Здесь', context: { kind: 'card' as const } }
+  const card = testCard([imageBlock('i', 'asset')], { assets: [localImage('asset')], recallItems: [recall] })
+  const { editor, commitCard, getCard } = persistence(card)
+  const saved = await editor.saveCardBundle(card)
+  getCard.mockResolvedValueOnce({ localRevision: 7, bundle: { ...saved, assets: [] } } as unknown as CardSnapshot)
+  await editor.catchUp()
+  await editor.saveCardBundle(saved)
+  const [over, options] = commitCard.mock.lastCall!
+  expect(options).toMatchObject({ create: false, expectedLocalRevision: 7 })
+  expect([over.id, over.recallItems[0]!.id, over.assets[0]!.source]).toEqual([card.id, 'question', 'local'])
+
+  getCard.mockRejectedValueOnce(new Error('gone', { cause: { code: 'local_missing' } }))
+  await editor.catchUp()
+  const anew = await editor.saveCardBundle(saved)
+  expect(commitCard.mock.lastCall![1]).toMatchObject({ create: true, expectedLocalRevision: 0 })
+  const renewed = [anew.id, anew.recallItems[0]!.id]
+  expect(renewed).toEqual(['new1', 'new2'])
+  const undone = await editor.saveCardBundle(saved)
+  expect([undone.id, undone.recallItems[0]!.id]).toEqual(renewed)
 })

@@ -1,27 +1,30 @@
 import { dropUnusedLocalAssets, localDocumentHash } from '@/document/bundle'
-import type { CardSnapshot, EditorGateway } from '@/material/types'
+import type { EditorGateway } from '@/material/types'
 import { runWithIncidentEvent } from '@/incident/trail'
+import { errorCode } from '@/shared/errors'
 import type { CardAsset, CardBundle } from '@/document/types'
 
 export interface EditorPersistenceOptions {
-  gateway: Pick<EditorGateway, 'commitCard'>
+  gateway: Pick<EditorGateway, 'commitCard' | 'getCard' | 'newCardId'>
   /** This editor was opened to create the card. */
   createOnSave: boolean
   localRevision: number
   recoveredDraft: boolean
-  onSnapshot?: (snapshot: CardSnapshot) => void
 }
 
 export type EditorPersistence = ReturnType<typeof createEditorPersistence>
 
 /** Turns "save this card" into one repeatable commit of the library. */
 export function createEditorPersistence(opened: CardBundle, options: EditorPersistenceOptions) {
-  let localRevision = options.localRevision
+  const { gateway } = options
+  let { localRevision, createOnSave } = options
   let attempt: { content: string; operationId: string } | null = null
   // A card that was never stored has no images in the library yet; its pictures all travel with the first save.
   let storedImages = new Set(opened.assets.filter((asset) => asset.source === 'api').map((asset) => asset.id))
   const files = new Map<string, File>()
   let saved = false
+  /** Set once the card was deleted elsewhere while it was written in. */
+  let renewed: ((id: string) => string) | null = null
 
   /** Undo can bring back an image that a save in between has dropped from the library: it is then sent again. */
   function sendable(asset: CardAsset): CardAsset {
@@ -40,8 +43,9 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
       return localRevision
     },
     async saveCardBundle(bundle: CardBundle): Promise<CardBundle> {
+      const own = renewed ? withIds(bundle, renewed) : bundle
       const copy: CardBundle = {
-        ...bundle,
+        ...own,
         documentHash: localDocumentHash(bundle),
         contentVersion: bundle.contentVersion + 1,
         assets: bundle.assets.map(sendable),
@@ -50,21 +54,51 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
       const content = contentOf(copy)
       if (attempt?.content !== content) attempt = { content, operationId: crypto.randomUUID() }
       const commit = {
-        create: localRevision === 0 && options.createOnSave,
+        create: localRevision === 0 && createOnSave,
         expectedLocalRevision: localRevision,
         operationId: attempt.operationId,
       }
       const snapshot = await runWithIncidentEvent({ operation: 'card_save', phase: 'apply' }, () =>
-        options.gateway.commitCard(copy, commit),
+        gateway.commitCard(copy, commit),
       )
       attempt = null
       saved = true
       localRevision = snapshot.localRevision
       storedImages = new Set(snapshot.bundle.assets.map((asset) => asset.id))
-      options.onSnapshot?.(snapshot)
       return snapshot.bundle
     },
+    /**
+     * The card was saved elsewhere since it was opened, and its save is refused. Puts the next one on top of the newer
+     * version; a card that was deleted comes back as a new one.
+     */
+    async catchUp() {
+      const newer = await gateway.getCard(renewed?.(opened.id) ?? opened.id).catch((failure) => {
+        if (errorCode(failure) === 'local_missing') return null
+        throw failure
+      })
+      localRevision = newer?.localRevision ?? 0
+      storedImages = new Set(newer?.bundle.assets.map((asset) => asset.id))
+      if (newer) return
+      createOnSave = true
+      renewed = renewIds(() => gateway.newCardId())
+    },
   }
+}
+
+/** The ids of a deleted card and its questions are used up. Each gets one new id, also in copies that undo brings back. */
+function renewIds(newId: () => string) {
+  const known = new Map<string, string>()
+  return (id: string) => {
+    const own = known.get(id) ?? newId()
+    known.set(id, own).set(own, own)
+    return own
+  }
+}
+
+function withIds(bundle: CardBundle, idOf: (id: string) => string): CardBundle {
+  const own = <Item extends { id?: string }>(item: Item): Item => (item.id ? { ...item, id: idOf(item.id) } : item)
+  const quizzes = bundle.quizzes.map((quiz) => ({ ...own(quiz), items: quiz.items.map(own) }))
+  return { ...own(bundle), recallItems: bundle.recallItems.map(own), quizzes }
 }
 
 /** Images are told apart by their file, so that megabytes of picture data aren't written out to compare them. */
