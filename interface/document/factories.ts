@@ -23,11 +23,13 @@ function frame(x: number, y: number, w: number, h: number, z: number): CardNodeF
   return { id: newIdentifier('node'), x, y, w, h, z }
 }
 
+export const sampleText = '<h2>Новый блок</h2><p>Добавьте короткое объяснение.</p>'
+
 export function newTextNode(): TextNode {
   return {
     ...frame(2, 8, 40, 14, 10),
     type: 'text',
-    content: { format: 'html', html: '<h2>Новый блок</h2><p>Добавьте короткое объяснение.</p>' },
+    content: { format: 'html', html: sampleText },
     style: {
       textRole: 'body',
       align: 'left',

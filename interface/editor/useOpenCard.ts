@@ -1,9 +1,10 @@
 import { computed, onBeforeUnmount, ref, shallowRef } from 'vue'
 import { newCardBundle } from '@/document/factories'
 import type { CardBundle } from '@/document/types'
-import type { CardSnapshot, EditorGateway } from '@/material/types'
+import type { CardDraft, CardSnapshot, EditorGateway } from '@/material/types'
 import { errorText } from '@/shared/errors'
 import { useUiStore } from '@/shared/ui'
+import type { OpenQuestion } from './model/assessments'
 import { DraftKeeper } from './model/draftKeeper'
 import { createEditorPersistence, type EditorPersistence } from './model/editorPersistence'
 
@@ -14,18 +15,21 @@ interface OpenCard {
   id: string
   creating: boolean
   bundle: CardBundle
+  question?: OpenQuestion
   persistence: EditorPersistence
   gateway: EditorGateway
 }
+
+type Unsaved = Pick<CardDraft, 'bundle' | 'question'>
 
 interface OpenCardHost {
   gateway: () => EditorGateway
   /** What the card is written in. */
   editor: () => Readonly<{
     /** The card as it stands. */
-    snapshot(): CardBundle | undefined
+    snapshot(): Unsaved | undefined
     /** The unsaved card with everything half done, when its editor goes away. */
-    captureDraft(): CardBundle | undefined
+    captureDraft(): Unsaved | undefined
   }> | null
 }
 
@@ -44,15 +48,22 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
 
   /* ---- Drafts ---- */
 
-  function keepDraft(bundle: CardBundle | undefined) {
+  let kept = false
+
+  function keepDraft(work: Unsaved | undefined) {
     const current = opened.value
-    if (!current || !bundle) return undefined
-    return current.gateway.retainDraft(bundle, current.persistence.localRevision, current.creating)
+    if (!current || !work) return undefined
+    kept = true
+    return current.gateway.retainDraft(work.bundle, current.persistence.localRevision, current.creating, work.question)
   }
 
-  const drafts = new DraftKeeper((): Promise<unknown> | undefined =>
-    dirty.value ? keepDraft(editor()?.snapshot()) : undefined,
-  )
+  const drafts = new DraftKeeper((): Promise<unknown> | undefined => {
+    if (dirty.value) return keepDraft(editor()?.snapshot())
+    // A question begun and given up leaves the card as it was: its draft must not come back.
+    const current = kept ? opened.value : null
+    kept = false
+    return current?.gateway.discardDraft(current.id, current.creating)
+  })
 
   async function discardDraft(): Promise<boolean> {
     const current = opened.value
@@ -121,7 +132,8 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
       })
       dirty.value = !!draft
       viewed.value = null
-      opened.value = { key: run, id: card.id, creating: card.creating, bundle, persistence, gateway }
+      const { id, creating } = card
+      opened.value = { key: run, id, creating, bundle, question: draft?.question, persistence, gateway }
     } catch (failure) {
       if (run !== sequence) return
       opened.value = viewed.value = null

@@ -141,7 +141,7 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
       options.onConflictResolved?.()
     },
 
-    retainDraft(bundle, localRevision, creating) {
+    retainDraft(bundle, localRevision, creating, question) {
       const id = creating ? bundle.deckId : bundle.id
       const document = storable(bundle)
       const picked = bundle.assets.flatMap(({ id: image, file }) => (file ? [{ image, file }] : []))
@@ -156,7 +156,7 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
           type: 'save_draft',
           id,
           creating,
-          document: { bundle: document, localRevision, files },
+          document: { bundle: document, localRevision, files, ...(question && { question }) },
         })
       })
     },
@@ -178,7 +178,7 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
         })
         return { ...asset, file, url: URL.createObjectURL(file) }
       })
-      return { bundle: { ...bundle, assets }, localRevision: draft.localRevision }
+      return { bundle: { ...bundle, assets }, localRevision: draft.localRevision, question: draft.question }
     },
 
     // Tracked like a save: an earlier save of the same draft must not bring it back.

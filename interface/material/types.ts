@@ -1,6 +1,7 @@
 import type { CardBundle, CardDocument, CardReference, Orientation } from '@/document/types'
 import type { Identity } from '@/desktop/bridge'
 import type { PendingWrites } from '@/desktop/pendingWrites'
+import type { OpenQuestion } from '@/editor/model/assessments'
 
 /* ---- What the native half answers, once its 0/1 flags and absent members are settled ---- */
 
@@ -400,6 +401,7 @@ export interface CardSnapshot extends CardView {
 export interface CardDraft {
   bundle: CardBundle
   localRevision: number
+  question?: OpenQuestion
 }
 
 export interface CommitOptions {
@@ -449,7 +451,7 @@ export interface EditorGateway {
   syncConflictRevision(): number
   getSyncConflict(cardId: string): Promise<CardConflict | null>
   resolveSyncConflict(conflict: CardConflict, choice: 'local' | 'server'): Promise<void>
-  retainDraft(bundle: CardBundle, localRevision: number, creating: boolean): Promise<void>
+  retainDraft(bundle: CardBundle, localRevision: number, creating: boolean, question?: OpenQuestion): Promise<void>
   /** `id` is the deck's id for a new card, else the card's. */
   takeDraft(id: string, creating: boolean): Promise<CardDraft | undefined>
   discardDraft(id: string, creating: boolean): Promise<void>

@@ -6,6 +6,7 @@ import {
   MAX_RECALL_ITEMS,
   removeQuestion,
   storeQuestion,
+  type OpenQuestion,
   type QuestionForm,
   type QuestionKind,
 } from '../model/assessments'
@@ -15,6 +16,7 @@ interface QuestionDialog {
   kind: QuestionKind
   index: number | null
   value: RecallItem | Quiz | null
+  draft?: QuestionForm
 }
 
 export const questionKindNames = { recall: 'вопрос для повторения', quiz: 'тест' } as const
@@ -25,6 +27,9 @@ export function useAssessments(session: EditorSession) {
   /** The context that is being shown on the page while its button is held. */
   const peeked = shallowRef<QuestionContext | null>(null)
 
+  /** What is written in the dialog, for the draft that a crash would leave behind. */
+  const written = shallowRef<OpenQuestion | null>(null)
+
   const listOf = (kind: QuestionKind) =>
     kind === 'recall' ? session.history.bundle.recallItems : session.history.bundle.quizzes
 
@@ -34,7 +39,15 @@ export function useAssessments(session: EditorSession) {
     dialog.value = { kind, index, value: index === null ? null : (listOf(kind)[index] ?? null) }
   }
 
+  function setWritten(form: QuestionForm | null) {
+    const current = dialog.value
+    if (!current) return
+    written.value = form && { kind: current.kind, index: current.index, form }
+    session.history.changes++
+  }
+
   function close() {
+    if (written.value) setWritten(null)
     dialog.value = null
     peeked.value = null
   }
@@ -42,7 +55,14 @@ export function useAssessments(session: EditorSession) {
   return {
     dialog,
     peeked,
+    written,
+    setWritten,
     open,
+    /** Goes on with the question of a recovered draft. */
+    resume({ kind, index, form }: OpenQuestion) {
+      dialog.value = { kind, index, value: index === null ? null : (listOf(kind)[index] ?? null), draft: form }
+      setWritten(form)
+    },
     close,
     isPeeked: (node: CardNode) =>
       (peeked.value?.kind === 'node' && peeked.value.nodeId === node.id) ||

@@ -58,6 +58,14 @@ export interface QuestionForm {
   contextKey: string
 }
 
+/** A question that is being written in its dialog. */
+export interface OpenQuestion {
+  kind: QuestionKind
+  /** Its place in the card's list; none for a new one. */
+  index: number | null
+  form: QuestionForm
+}
+
 export type QuestionErrors = Partial<Record<'prompt' | 'answer' | 'items' | 'context', string>>
 
 export const newQuizItem = (isCorrect = false): QuizItem => ({

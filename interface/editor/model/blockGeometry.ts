@@ -89,6 +89,18 @@ export function movedBlock(document: CardDocument, start: CardNode, offset: Poin
   return { x, y, w: start.w, h: Math.min(start.h, rows - y) }
 }
 
+/** Rows by which a block can grow down without leaving the page or reaching a block that it doesn't touch yet. */
+export function roomBelow(document: CardDocument, node: CardNode): number {
+  const box = pageBox(node)
+  const bottom = box.y + box.h
+  const below = document.nodes
+    .filter((other) => other.id !== node.id && !other.hidden && other.type !== 'drawing')
+    .map(pageBox)
+    .filter((other) => other.y >= bottom && other.x < box.x + box.w && box.x < other.x + other.w)
+  const { rows } = boundsFor(document, node)
+  return Math.max(0, Math.floor(Math.min(rows - node.y - node.h, ...below.map((other) => other.y - bottom))))
+}
+
 export type Corner = 'resize-start' | 'resize-top-right' | 'resize-bottom-left' | 'resize-end'
 
 /** Drags one corner; the opposite one stays. `ratio` (width / height) keeps an image's proportions. */

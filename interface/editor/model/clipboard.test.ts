@@ -74,6 +74,12 @@ it.each([
     '<p>Это действительно <i data-highlight-token="yellow">важно</i></p>',
   ],
   [
+    'small headings and a list of terms',
+    '<h4>Клетка</h4><dl><dt>Ядро</dt><dd>хранит ДНК</dd></dl><figure><figcaption>Рисунок</figcaption></figure>',
+    { kind: 'html' },
+    '<h3>Клетка</h3><p>Ядро</p><p>хранит ДНК</p><p>Рисунок</p>',
+  ],
+  [
     'a line of a dark page',
     '<p style="color: #e8eaed; background-color: #202124">Ночь</p>',
     { kind: 'html' },

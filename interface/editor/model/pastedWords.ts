@@ -12,6 +12,7 @@ export function readWords(data: Pick<DataTransfer, 'getData'>) {
   const fragment = parseFragment(html)
   for (const silent of fragment.querySelectorAll('style, script, title')) silent.remove()
   dropPageLook(fragment)
+  keepLines(fragment)
   const tables = [...fragment.querySelectorAll('table')]
   const letters = (node: Node) => node.textContent!.replace(/\s+/g, '')
   const [table] = tables
@@ -19,6 +20,16 @@ export function readWords(data: Pick<DataTransfer, 'getData'>) {
   const long = rows.some((row) => row.some((cell) => cell.length > pasteLimits.maxCellCharacters))
   tables.reverse().forEach(spreadTable)
   return { ...words, html: toHtml(fragment), text: words.text || (long ? '' : tabSeparated(rows)) }
+}
+
+/** Text has no such elements; without them their lines would run together. */
+function keepLines(fragment: DocumentFragment) {
+  for (const heading of fragment.querySelectorAll('h4, h5, h6')) heading.replaceWith(block('h3', heading.childNodes))
+  const lines = 'dt, dd, address, figcaption, summary, legend, center'
+  for (const line of [...fragment.querySelectorAll(lines)].reverse()) line.replaceWith(block('div', line.childNodes))
+  for (const around of fragment.querySelectorAll('dl, figure, details, form, fieldset, hgroup')) {
+    around.replaceWith(block('section', around.childNodes))
+  }
 }
 
 /** Text can't hold a table: rows of short cells become lines; pages are laid out by tables too, which only fall away. */

@@ -4,6 +4,7 @@ import { letterOf } from '@/shared/fieldKeys'
 export type Shortcut =
   | { kind: 'save' | 'undo' | 'redo' | 'group' | 'ungroup' | 'duplicate' | 'remove' }
   | { kind: 'move'; x: number; y: number }
+  | { kind: 'write'; letter: string }
 
 const arrows: Record<string, readonly [number, number]> = {
   ArrowLeft: [-1, 0],
@@ -30,6 +31,9 @@ export function shortcutOf(event: KeyboardEvent): Shortcut | null {
   if (command && letter === 'd' && !field) return { kind: 'duplicate' }
   if (field || text) return null
   if (command && letter === 'g') return { kind: event.shiftKey ? 'ungroup' : 'group' }
+  const letterKey = !command && event.key !== ' ' && [...event.key].length === 1
+  // A letter on a tool of the block is meant for its text: the Tab key led away from it.
+  if (letterKey && !target?.closest('button:not([role="toolbar"] *), a')) return { kind: 'write', letter: event.key }
   // Keys pressed on a tool are meant for the tool: they must not remove the block it belongs to.
   if (command || target?.closest('[role="toolbar"]')) return null
   const arrow = arrows[event.key]

@@ -13,6 +13,8 @@ interface SavingParts {
   /** A tag is still being typed; `commitTag` puts it into the card. */
   typedTag: Readonly<Ref<boolean>>
   commitTag: () => void
+  /** It is in its dialog, not in the card yet. */
+  writtenQuestion: Readonly<Ref<object | null>>
 }
 
 /** What is unsaved, and how it is saved. */
@@ -22,7 +24,7 @@ export function useSaving(session: EditorSession, parts: SavingParts) {
   const ui = useUiStore()
 
   const busy = computed(() => history.isSaving)
-  const dirty = computed(() => history.isDirty || drawing.pending.length > 0)
+  const dirty = computed(() => history.isDirty || drawing.pending.length > 0 || parts.writtenQuestion.value !== null)
   const unsaved = computed(() => dirty.value || parts.typedTag.value || images.cropChanged.value)
 
   const status = computed(() => {

@@ -72,16 +72,22 @@ export function useTableEditing(session: EditorSession, text: TextEditing, gestu
     cellAnchor.value = cell
   }
 
-  /** Writing a table goes from cell to cell; backwards the key also reaches the buttons that select cells. */
+  /**
+   * Writing a table goes from cell to cell; backwards the key also reaches the buttons that select cells. After the last
+   * text come the block's tools, past the buttons that are hard to see. Code has its own use for the key.
+   */
   function onTab(event: KeyboardEvent) {
     const field = event.target as HTMLElement
-    if (event.shiftKey || !field.isContentEditable || !field.closest('.card-table-cell')) return
-    const fields = [...session.page.value!.querySelectorAll<HTMLElement>('.card-table-cell [contenteditable]')]
-    const next = fields[fields.indexOf(field) + 1]
-    if (!next) return
+    if (event.shiftKey || event.ctrlKey || event.altKey) return
+    if (field.matches('.card-code-text')) document.execCommand('insertText', false, '\t')
+    else if (field.isContentEditable) {
+      const cells = [...session.page.value!.querySelectorAll<HTMLElement>('.card-table-cell [contenteditable]')]
+      const next = field.closest('.card-table-cell') && cells[cells.indexOf(field) + 1]
+      const tool = document.querySelector<HTMLElement>('.block-toolbar__tools button:not(:disabled)')
+      ;(next || tool)?.focus({ preventScroll: true })
+      if (next) placeCaretAtEnd(next)
+    } else return
     event.preventDefault()
-    next.focus({ preventScroll: true })
-    placeCaretAtEnd(next)
   }
 
   /** Writing goes on in the cell that takes the place of the removed one. */

@@ -1,5 +1,6 @@
 import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import type { TableCellAddress } from '@/document/rendererTypes'
+import { sampleText } from '@/document/factories'
 import { editedRichText, tidyEditable } from '@/document/text/richTextView'
 import type { CardNode } from '@/document/types'
 import { letterOf } from '@/shared/fieldKeys'
@@ -211,9 +212,39 @@ export function useTextEditing(session: EditorSession) {
     dom.placeCaretAtEnd(element)
   }
 
+  /**
+   * A letter typed while nothing has the caret: it goes into the text that is being written, or into the selected block,
+   * whose sample text it replaces. Without a letter only that is taken away. Answers whether there was anything to do.
+   */
+  function write(letter: string): boolean {
+    if (root.value?.isConnected) {
+      if (letter) withSelection(() => document.execCommand('insertText', false, letter))
+      return letter !== ''
+    }
+    const [node, ...more] = session.targets.value
+    if (!isNodeType(node, 'text') || more.length || session.editingNodeId.value || session.targetsBlocked.value) {
+      return false
+    }
+    const sample = node.content.html === sampleText
+    if (!letter && !sample) return false
+    session.editBlock(node.id)
+    void openText(node.id, null).then(() => {
+      // Over the whole window the text has an element of its own.
+      const element = root.value
+      if (!element) return
+      if (sample) {
+        document.getSelection()!.selectAllChildren(element)
+        document.execCommand('delete')
+      }
+      if (letter) document.execCommand('insertText', false, letter)
+    })
+    return true
+  }
+
   return {
     ...formats,
     root,
+    write,
     cell,
     formatting,
     canFormat: computed(() => root.value !== null),
