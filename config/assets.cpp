@@ -72,7 +72,9 @@ Assets Assets::folder(std::filesystem::path folder) {
 std::optional<std::string> Assets::get(std::string_view key) const {
     if (!folder_.empty()) {
         if (key.find("..") != std::string_view::npos || !key.starts_with('/')) return std::nullopt;
-        return read_file(folder_ / key.substr(1));
+        const std::filesystem::path file(key.substr(1));
+        if (file.is_absolute()) return std::nullopt;  // joined with the folder it would leave it
+        return read_file(folder_ / file);
     }
     const auto file = std::ranges::lower_bound(embedded_files, key, {}, &EmbeddedFile::key);
     if (file == embedded_files.end() || file->key != key) return std::nullopt;

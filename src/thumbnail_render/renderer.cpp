@@ -6,6 +6,7 @@
 #include <future>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "base/base64.h"
 
@@ -46,6 +47,7 @@ private:
     void finish(const std::string& token, Answer answer);
     void receive(const Json& message);
     void photograph();
+    void give_up(const std::string& token);
     void page_lost();
     static bool decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
 
@@ -159,7 +161,7 @@ void Renderer::start(Job job) {
         G_PRIORITY_DEFAULT, std::chrono::milliseconds(job_limit).count(),
         [](gpointer data) -> gboolean {
             const auto& step = *static_cast<Step*>(data);
-            step.renderer->finish(step.token, failed());
+            step.renderer->give_up(step.token);
             return G_SOURCE_REMOVE;
         },
         new Step{this, job_->token, {}}, [](gpointer data) { delete static_cast<Step*>(data); });
@@ -208,9 +210,17 @@ void Renderer::photograph() {
         new Step{this, job_->token, job_->size});
 }
 
+// A page that doesn't answer is busy with a card nobody waits for any more, maybe for hours: the next card gets a new
+// one.
+void Renderer::give_up(const std::string& token) {
+    if (!job_ || job_->token != token) return;
+    if (loaded_) webkit_web_view_terminate_web_process(view_);
+    finish(token, failed());
+}
+
 void Renderer::page_lost() {
-    loaded_ = false;
-    if (job_) finish(std::string(job_->token), failed());
+    // A card that waits for the page can wait for the new one.
+    if (std::exchange(loaded_, false) && job_) finish(std::string(job_->token), failed());
     webkit_web_view_load_uri(view_, page);
 }
 

@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from 'node:fs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { App } from './driver'
 
@@ -69,3 +70,26 @@ test('cards are drawn off screen, one at a time', async () => {
   const cover = await draw(card('pie\n  "a": 1'), true)
   expect([cover.width, cover.height]).toEqual([300, 201])
 })
+
+/** The web process that started last: the one that draws off screen. */
+const drawingProcess = () =>
+  readdirSync('/proc')
+    .map(Number)
+    .filter((pid) => {
+      try {
+        const isWeb = readFileSync(`/proc/${pid}/comm`, 'utf8').startsWith('WebKitWebProc')
+        return isWeb && readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`XDG_DATA_HOME=${app.data}\0`)
+      } catch {
+        return false // ended meanwhile, or somebody else's
+      }
+    })
+    .sort((a, b) => a - b)
+    .at(-1)!
+
+test('a card that never ends being drawn costs only its own picture', async () => {
+  const simple = card('pie\n  "a": 1')
+  const before = await draw(simple)
+  process.kill(drawingProcess(), 'SIGSTOP')
+  await expect(draw(simple)).rejects.toBe(refused)
+  expect(await draw(simple)).toEqual(before)
+}, 60_000)

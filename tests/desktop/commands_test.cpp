@@ -65,7 +65,7 @@ TEST(Assets, FallBackToTheStartPageAndCarryThePolicy) {
     std::ofstream(folder / "thumbnail.html") << "thumbnail";
     std::ofstream(folder / "assets/a.js") << "1";
     const auto assets = config::Assets::folder(folder);
-    for (const char* path : {"/", "/library", "/INDEX.html", "/../../etc/passwd"}) {
+    for (const char* path : {"/", "/library", "/INDEX.html", "/../../etc/passwd", "//etc/passwd", "/%2Fetc/passwd"}) {
         const auto page = assets.serve(path);
         ASSERT_TRUE(page) << path;
         EXPECT_EQ(page->bytes, "start") << path;

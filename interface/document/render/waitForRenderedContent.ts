@@ -54,7 +54,9 @@ export async function waitForRenderedContent(
     do await settle(root, own.signal)
     while (inState('pending'))
   }
-  const fonts = () => untilAborted(Promise.resolve(document.fonts?.ready), own.signal)
+  // `fonts.ready` is no help: it also holds before the first text has asked for its face.
+  const fonts = () =>
+    untilAborted(Promise.allSettled([...(document.fonts ?? [])].map((face) => face.load())), own.signal)
   try {
     await quiet()
     await fonts()
