@@ -30,4 +30,13 @@ struct OnboardingSource {
 [[nodiscard]] Result<std::optional<OnboardingSource>> onboarding_fallback(sql::Connection& connection,
                                                                           std::int64_t scope);
 
+// What was made on the device before it had an account, and goes into the account at sign-in.
+enum class TransferWork { Nothing, Materials, Tests };  // Tests: with or without other work
+[[nodiscard]] Result<TransferWork> transfer_work(sql::Connection& connection, const std::string& installation_id);
+
+// Moves that work into the account's workspace, ready to be sent. The built-in deck stays where it is. When this fails,
+// or the commit does, the caller drops the transaction and everything is as before.
+[[nodiscard]] Result<void> bind_materials(sql::Transaction& transaction, const std::string& installation_id,
+                                          const std::string& user_id, const std::string& workspace_id);
+
 }  // namespace library::installation
