@@ -1,0 +1,4 @@
+// AI operations.
+export const routes = []
+export const kinds = {}
+export const actions = {}

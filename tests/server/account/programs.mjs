@@ -1,0 +1,4 @@
+// Programs.
+export const routes = []
+export const kinds = {}
+export const actions = {}

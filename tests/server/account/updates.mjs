@@ -1,0 +1,4 @@
+// The update server.
+export const routes = []
+export const kinds = {}
+export const actions = {}
