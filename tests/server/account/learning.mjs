@@ -1,5 +1,51 @@
-// Learning: definitions, study runs, tests and reviews of a workspace.
-export const routes = []
-export const kinds = {}
+// Learning of a workspace: definitions, study runs, tests and reviews.
+import { freeze, frozenPage } from './frozen.mjs'
+import { importedRun, importedTest, studyOpen } from './learning/imports.mjs'
+import { cardReceived, recorded } from './learning/material.mjs'
+import { learningRecords } from './learning/records.mjs'
+import { reviewEvent } from './learning/reviews.mjs'
+import { studyRun } from './learning/study.mjs'
+import { testSession } from './learning/tests.mjs'
+import { conflict } from './push.mjs'
+import { Refusal } from './routing.mjs'
+
+const PAGE = 10
+
+function snapshot({ service, workspace, user, params, body }) {
+  const deck = workspace.living('deck', params.deck)
+  if (!deck || workspace.withdrawn.has(deck.id)) throw new Refusal(403)
+  const review = body.review === true
+  const eligibility = body.reviewEligibility === true
+  const owner = `learning ${workspace.id} ${deck.id} ${review} ${eligibility}`
+  let token = body.snapshotToken
+  if (!token) {
+    const records = learningRecords(workspace, user, deck, { review, eligibility })
+    const head = {
+      cursor: `g${service.generation}:${workspace.sequence}`,
+      position: workspace.sequence,
+      timezone: user.timezone ?? 'UTC',
+      extendedTestHistory: user.extendedHistory !== false,
+      ...(review && { reviewVersions: { algorithm: 1, parameters: 1, eligibility } }),
+    }
+    token = freeze(service, owner, structuredClone(records), head)
+  }
+  const { head, page, offset, hasMore } = frozenPage(service, owner, token, body.offset, PAGE)
+  return { version: 1, deckId: deck.id, snapshotToken: token, ...head, offset, hasMore, changes: page }
+}
+
+/** Learning belongs to a deck, and ends with it. */
+const inDeck = (handle) => (push) => {
+  const deck = push.workspace.get('deck', push.envelope.payload.deckId)
+  return deck?.action === 'deleted' ? conflict('deleted') : handle(push)
+}
+const imports = (imported, handle) => (push) => (push.envelope.action === 'import' ? imported(push) : handle(push))
+
+export const routes = [['POST /sync/learning/:deck/snapshot', snapshot]]
+export const kinds = {
+  study_run: inDeck(imports(importedRun, studyRun)),
+  test_session: inDeck(imports(importedTest, testSession)),
+  study_open: inDeck(studyOpen),
+  review_event: inDeck(reviewEvent),
+}
 export const actions = {}
-export const hooks = {}
+export const hooks = { recorded, cardReceived }

@@ -5,7 +5,7 @@ import { checksum } from '../canonical.mjs'
 import { activeOf, cardsOf, learningOf } from './material.mjs'
 import { definitionsOf } from './definitions.mjs'
 import { keepQuestion, refusable } from './study.mjs'
-import { sectionsOf } from './tests.mjs'
+import { makeResultRoute, sectionsOf } from './tests.mjs'
 
 /** An attempt comes with the revision of its question instead of the question. */
 function attemptsOf(workspace, rules, attempts, sectionOf) {
@@ -45,7 +45,19 @@ async function importRun({ workspace, envelope }) {
   return applied(revision)
 }
 
-async function importTest({ workspace, envelope }) {
+/** The device's own copy of the route has no title that travels. */
+function resultRouteOf({ user }, kind, { id, at, sections }) {
+  const when = new Date(at).toLocaleString('ru', {
+    timeZone: user.timezone ?? 'UTC',
+    dateStyle: 'short',
+    timeStyle: 'medium',
+  })
+  const title = kind === 'diagnostic' ? 'По результатам диагностики' : 'По результатам тестирования'
+  return { id, structure: { title: `${title} · ${when}`, sections } }
+}
+
+async function importTest(push) {
+  const { workspace, envelope } = push
   const { id, payload } = envelope
   const learning = learningOf(workspace)
   const rules = await engines()
@@ -63,6 +75,8 @@ async function importTest({ workspace, envelope }) {
   }
   const occupied = payload.status === 'active' && activeOf(learning.tests, routeId, kind)
   const status = occupied ? 'abandoned' : payload.status
+  const attempts = attemptsOf(workspace, rules, payload.attempts, sectionOf)
+  const result = payload.resultRoute && makeResultRoute(push, deckId, resultRouteOf(push, kind, payload.resultRoute))
   const state = {
     id,
     kind,
@@ -77,12 +91,12 @@ async function importTest({ workspace, envelope }) {
     lastOpenedAt: payload.lastOpenedAt,
     completedAt: payload.completedAt,
     status,
-    resultRouteId: payload.resultRoute?.id ?? null,
-    attempts: attemptsOf(workspace, rules, payload.attempts, sectionOf),
+    resultRouteId: result?.id ?? null,
+    attempts,
   }
   const revision = workspace.touchLearning()
   learning.tests.set(id, { id, routeId, deckId, state, status, interruptedReason: null, revision })
-  return applied(revision)
+  return applied(revision, result && { resultRoute: { route_id: result.id }, resultRouteRevision: result.revision })
 }
 
 /** A card was opened in study: its questions may be reviewed from now on. */

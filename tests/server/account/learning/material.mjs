@@ -80,7 +80,9 @@ const moved = (workspace, revision, { learning }) => {
 }
 
 const quizzesOf = (entity) =>
-  entity?.action === 'upsert' ? JSON.stringify((entity.data.bundle.quizzes ?? []).filter((q) => q.isActive !== false)) : null
+  entity?.action === 'upsert'
+    ? JSON.stringify((entity.data.bundle.quizzes ?? []).filter((q) => q.isActive !== false))
+    : null
 const cardIdsOf = ({ data }) =>
   [...(data.sections ?? []).flatMap((section) => section.items ?? []), ...(data.unsectionedItems ?? [])].map(
     (item) => item.cardId,
@@ -101,7 +103,8 @@ export function recorded(workspace, entity, before) {
     const changed = quizzesOf(entity) !== quizzesOf(before)
     const recalls = [entity, before].some((version) => version?.data?.bundle?.recallItems?.length > 0)
     if (changed || recalls) moved(workspace, entity.revision, { learning: changed })
-    if (changed) for (const route of learning.cardRoutes.get(entity.id) ?? []) checkRoute(workspace, route, entity.revision)
+    if (changed)
+      for (const route of learning.cardRoutes.get(entity.id) ?? []) checkRoute(workspace, route, entity.revision)
   }
   if (entity.kind === 'route' && layoutOf(entity) !== layoutOf(before)) {
     moved(workspace, entity.revision, { learning: true })

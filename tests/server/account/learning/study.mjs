@@ -9,10 +9,11 @@ export const keepQuestion = ({ questionDefinition }, snapshot, checksum) => ({
   snapshot,
 })
 
+/** The step of a payload as the rules take it. */
 export const actionOf = (type, payload) => ({
   type,
-  routeItemId: payload.routeItemId,
-  attemptId: payload.attemptId,
+  ...(payload.routeItemId && { routeItemId: payload.routeItemId }),
+  ...(payload.attemptId && { attemptId: payload.attemptId }),
   answer: { responseKind: payload.response_kind, selectedItemIds: payload.selected_item_ids },
   key: payload.client_confirmation_id,
 })
@@ -56,10 +57,13 @@ async function create({ workspace, envelope }) {
       list.map(({ snapshot, checksum }) => keepQuestion(rules, snapshot, checksum)),
     ]),
   )
-  const ids = [id, ...definition.route.items.flatMap((item) => {
-    const { id: runItem, attemptIds = [] } = payload.items?.[item.id] ?? {}
-    return [runItem, ...attemptIds]
-  })]
+  const ids = [
+    id,
+    ...definition.route.items.flatMap((item) => {
+      const { id: runItem, attemptIds = [] } = payload.items?.[item.id] ?? {}
+      return [runItem, ...attemptIds]
+    }),
+  ]
   const wanted = definition.route.items.reduce((count, item) => count + 1 + quizzes[item.id].length, 1)
   if (ids.length !== wanted || ids.includes(undefined)) return rejected('validation')
   const state = rules.createStudyRun({ route: definition.route, quizzes }, payload.at, () => ids.shift())
@@ -81,7 +85,12 @@ async function step({ workspace, envelope }) {
   const refusal = outOfStep(run, envelope)
   if (refusal) return refusal
   if (run.status !== 'active') return conflict('active_attempt_changed')
-  if (!sameQuestion(run.state.items.flatMap((item) => item.attempts), payload)) {
+  if (
+    !sameQuestion(
+      run.state.items.flatMap((item) => item.attempts),
+      payload,
+    )
+  ) {
     return rejected('stale_learning_definition')
   }
   const { applyStudyAction } = await engines()

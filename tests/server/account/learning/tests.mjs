@@ -1,5 +1,6 @@
 // Route tests and diagnostics, replayed like study runs.
 import { engines } from '../engines.mjs'
+import { newId } from '../ids.mjs'
 import { applied, conflict, rejected } from '../push.mjs'
 import { activeOf, issuedDefinition, learningOf } from './material.mjs'
 import { actionOf, keepQuestion, outOfStep, refusable, sameQuestion } from './study.mjs'
@@ -42,11 +43,39 @@ async function create({ workspace, envelope }) {
   return applied(revision)
 }
 
-async function step({ workspace, envelope }) {
+/** The route made from a test's result, as a route of its own. Answers its record. */
+export function makeResultRoute({ service, workspace }, deckId, { id, structure }) {
+  const known = workspace.get('route', id)
+  if (known) return known
+  const sections = structure.sections.map((section) => ({
+    ...section,
+    items: section.items.filter((item) => workspace.living('card', item.cardId)),
+  }))
+  return workspace.record({
+    kind: 'route',
+    id: service.settings.renameResultRoutes ? newId() : id,
+    deckId,
+    action: 'upsert',
+    data: { description: null, quizPolicy: 'optional', ...structure, isDefault: false, sections, unsectionedItems: [] },
+  })
+}
+
+function resultRoute(push, test) {
+  const { payload } = push.envelope
+  if (test.status !== 'completed') return conflict('active_attempt_changed')
+  const route = makeResultRoute(push, test.deckId, payload.resultRoute)
+  test.state = { ...test.state, resultRouteId: route.id }
+  test.revision = push.workspace.touchLearning()
+  return applied(test.revision, { resultRoute: { route_id: route.id }, resultRouteRevision: route.revision })
+}
+
+async function step(push) {
+  const { workspace, envelope } = push
   const { action, payload } = envelope
   const test = learningOf(workspace).tests.get(envelope.id)
   const refusal = outOfStep(test, envelope)
   if (refusal) return refusal
+  if (action === 'result_route') return resultRoute(push, test)
   if (test.status !== 'active') return conflict('active_attempt_changed')
   if (!sameQuestion(test.state.attempts, payload)) return rejected('stale_learning_definition')
   const { applyTestAction } = await engines()
