@@ -34,6 +34,50 @@ LocalResult<void> record_account_connection(sql::Connection& connection, const s
     return {};
 }
 
+library::Result<void> check_transfer(library::installation::TransferWork work, bool material_import, bool test_import,
+                                     bool can_create) {
+    using library::LibraryError;
+    using enum library::installation::TransferWork;
+    if (work == Tests && !test_import) {
+        return std::unexpected(LibraryError::invalid(
+            "Перенос результатов тестов пока недоступен. Колоды и прогресс сохранены на устройстве."));
+    }
+    if (work != Nothing && !(material_import && can_create)) {
+        return std::unexpected(
+            LibraryError::invalid("Перенос в этот аккаунт пока недоступен. Материалы сохранены на устройстве."));
+    }
+    return {};
+}
+
+library::Result<void> finish_account_connection(sql::Connection& connection, const std::string& installation_id,
+                                                const Profile& profile, const std::string& receipt, bool can_create) {
+    using library::installation::TransferWork;
+    TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
+    std::int64_t material_import = 0;
+    std::int64_t test_import = 0;
+    {
+        TRY_LET(auto row, transaction->query("SELECT c.material_import_supported,c.test_import_supported"
+                                             " FROM installation_account_connection c"
+                                             " JOIN device_profile_receipts r ON r.id=c.receipt_id"
+                                             " WHERE c.receipt_id=? AND r.user_id=? AND r.workspace_id=?",
+                                             receipt, profile.user_id, profile.workspace_id));
+        TRY_LET(const bool found, row.step());
+        if (!found) return std::unexpected(library::LibraryError::Forbidden);
+        TRY_LET(material_import, row.integer(0));
+        TRY_LET(test_import, row.integer(1));
+    }
+    TRY_LET(const TransferWork work, library::installation::transfer_work(connection, installation_id));
+    TRY(check_transfer(work, material_import != 0, test_import != 0, can_create));
+    if (work != TransferWork::Nothing) {
+        TRY(library::installation::bind_materials(transaction, installation_id, profile.user_id,
+                                                  profile.workspace_id));
+    }
+    TRY(transaction->run("UPDATE installation_profile SET account_selected=1 WHERE singleton=1"));
+    TRY(transaction->run("DELETE FROM installation_account_connection"));
+    TRY(transaction.commit());
+    return {};
+}
+
 LocalResult<void> clear_account_selection(sql::Connection& connection) {
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
     TRY(transaction->run("DELETE FROM installation_account_connection"));

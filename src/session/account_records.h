@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/sqlite.h"
+#include "library/installation.h"
 #include "session/error.h"
 #include "session/records.h"
 
@@ -18,6 +19,14 @@ namespace session::account_records {
 [[nodiscard]] LocalResult<void> begin_account_connection(sql::Connection& connection);
 [[nodiscard]] LocalResult<void> record_account_connection(sql::Connection& connection, const std::string& receipt,
                                                           bool material_import, bool test_import);
+// Whether the account can take over the work that this device would carry into it.
+[[nodiscard]] library::Result<void> check_transfer(library::installation::TransferWork work, bool material_import,
+                                                   bool test_import, bool can_create);
+// Moves this device's work into the account and selects it, or changes nothing.
+[[nodiscard]] library::Result<void> finish_account_connection(sql::Connection& connection,
+                                                              const std::string& installation_id,
+                                                              const Profile& profile, const std::string& receipt,
+                                                              bool can_create);
 [[nodiscard]] LocalResult<void> clear_account_selection(sql::Connection& connection);
 
 // Keeps the receipt and answers its id.

@@ -11,7 +11,17 @@
 
 namespace session {
 
+namespace {
+
+// An account's decks need the server's permission.
+bool of_account(const LibraryContext& context) { return std::holds_alternative<AccountKey>(context.library); }
+
+const SessionError forbidden = library::LibraryError::Forbidden;
+
+}  // namespace
+
 Result<Json> LocalSession::import_archive(const LibraryContext& context, const std::filesystem::path& path) {
+    if (of_account(context)) return std::unexpected(forbidden);
     TRY(check(context));
     TRY_LET(const library::Context access, installation_access());
     TRY_LET(const files::DeckArchive file, files::read_deck_archive(path, directory_));
@@ -30,8 +40,8 @@ Result<Json> LocalSession::import_archive(const LibraryContext& context, const s
     return std::move(*answer);
 }
 
-Result<void> LocalSession::check_local_archive_export(const LibraryContext& context, const std::string&) const {
-    // This device's own library needs no permission for any of its decks.
+Result<void> LocalSession::check_local_archive_export(const LibraryContext& context, const std::string&) {
+    if (of_account(context)) return std::unexpected(forbidden);
     return check(context);
 }
 

@@ -135,6 +135,9 @@ struct BillingSnapshot {
     std::vector<Json> payments;
     std::uint64_t payments_total = 0;
 
+    bool belongs_to(const Profile& profile) const {
+        return user_id == profile.user_id && workspace_id == profile.workspace_id;
+    }
     std::string text() const;
     static decode::Result<BillingSnapshot> decode(const Json& value);
 };
@@ -146,6 +149,17 @@ struct Receipt {
 
     std::string text() const;
     static decode::Result<Receipt> decode(const Json& value);
+};
+
+// The server's answer to a sign-in or a refresh.
+struct Issued {
+    std::string access_token;
+    std::uint64_t access_expires_at = 0;  // Unix seconds by the server's clock
+    std::string refresh_token;
+    Profile profile;
+    lease::SignedLease lease;
+
+    static decode::Result<Issued> decode(const Json& value);
 };
 
 // A repeated key makes the whole record unreadable: readers could disagree on which of the two holds.

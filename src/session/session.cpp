@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/base64.h"
 #include "base/identifier.h"
 #include "diagnostics/report.h"
 #include "library/installation_history.h"
@@ -36,6 +37,21 @@ Json Status::json() const {
                     {"context_id", local->context_id},
                     {"account_notice", local->account_notice}};
     }
+    if (const auto* ready = std::get_if<Ready>(&state)) {
+        const Profile& profile = ready->profile;
+        return Json{{"state", "ready"},
+                    {"profile", Json{{"user_id", profile.user_id},
+                                     {"workspace_id", profile.workspace_id},
+                                     {"device_id", profile.device_id},
+                                     {"name", profile.name},
+                                     {"email", profile.email},
+                                     {"workspace_name", profile.workspace_name}}},
+                    {"plan_id", ready->plan_id},
+                    {"is_platform_admin", ready->is_platform_admin},
+                    {"download_quota_bytes", ready->download_quota_bytes},
+                    {"can_create", ready->can_create},
+                    {"can_read_own", ready->can_read_own}};
+    }
     const auto& locked = std::get<Locked>(state);
     return Json{{"state", "locked"}, {"can_login", locked.can_login}, {"reason", locked.reason}};
 }
@@ -49,7 +65,10 @@ Result<LocalSession> LocalSession::open(const std::filesystem::path& directory) 
     TRY_LET(std::string installation_id, store.installation_id());
     TRY_LET(auto library, library::Library::open(store.connection(), directory));
     TRY_LET(const auto clock, lease::Clock::now());
-    LocalSession session(directory, std::move(store), std::move(library), std::move(installation_id));
+    const transport::Server server = transport::server();
+    TRY_LET(auto vault, vault::Vault::create(directory, server.origin));
+    LocalSession session(directory, std::move(store), std::move(library), std::move(vault), std::move(installation_id),
+                         base64::decode(server.lease_key).value_or(""));
     TRY_LET(const library::Workspace workspace,
             session.library_.workspace(session.store_.connection(), session.installation_context(clock.wall)));
     TRY(library::onboarding::install(workspace));
@@ -82,8 +101,10 @@ Status LocalSession::status() {
     const auto selected = account_records::account_selected(store_.connection());
     if (!selected) return locked(selected.error());
     if (!*selected) return local_status(std::nullopt);
-    // The account's credentials can't be read by this version.
-    return local_status(std::string(LocalError(LocalError::VaultUnavailable).text()));
+    auto account = account_status();
+    if (!account) return local_status(account.error().empty() ? std::nullopt : std::optional(account.error()));
+    context_id_.reset();
+    return {std::move(*account)};
 }
 
 Status LocalSession::local_status(std::optional<std::string> notice) {
@@ -96,16 +117,20 @@ Status LocalSession::local_status(std::optional<std::string> notice) {
     return {Status::Local{installation_id_, *context_id_, account_notice_}};
 }
 
-Result<void> LocalSession::check(const LibraryContext& context) const {
-    const auto* local = std::get_if<LibraryContext::Local>(&context.library);
-    if (!local || local->installation_id != installation_id_ || context_id_ != local->context_id) {
-        return std::unexpected(forbidden);
-    }
+Result<void> LocalSession::check(const LibraryContext& context) {
+    if (const auto* account = std::get_if<AccountKey>(&context.library)) return check_diagnostic_profile(*account);
+    const auto& local = std::get<LibraryContext::Local>(context.library);
+    if (local.installation_id != installation_id_ || context_id_ != local.context_id) return std::unexpected(forbidden);
     return {};
 }
 
-Result<void> LocalSession::check_diagnostic_profile(const AccountKey&) const {
-    return std::unexpected(forbidden);  // no account can be ready before this version can sign in
+Result<void> LocalSession::check_diagnostic_profile(const AccountKey& key) {
+    const Status now = status();
+    const auto* ready = std::get_if<Status::Ready>(&now.state);
+    if (!ready || !ready->can_read_own || !Identity::of(ready->profile).matches_key(key)) {
+        return std::unexpected(forbidden);
+    }
+    return {};
 }
 
 Result<Json> LocalSession::diagnostic_info(const AccountKey& key) {
@@ -114,44 +139,36 @@ Result<Json> LocalSession::diagnostic_info(const AccountKey& key) {
     return storage;
 }
 
+std::optional<Result<Json>> LocalSession::run_draft(const library::Command& command, const std::string& user,
+                                                    const std::string& workspace) {
+    using Command = library::Command;
+    sql::Connection& connection = store_.connection();
+    const auto done = [](library::Result<void> result) -> Result<Json> {
+        TRY(result);
+        return Json();
+    };
+    if (const auto* draft = std::get_if<Command::SaveDraft>(&command.request)) {
+        return done(store::save_draft(connection, user, workspace, draft->id, draft->creating, draft->document));
+    }
+    if (const auto* draft = std::get_if<Command::ReadDraft>(&command.request)) {
+        return store::read_draft(connection, user, workspace, draft->id, draft->creating);
+    }
+    if (const auto* draft = std::get_if<Command::DiscardDraft>(&command.request)) {
+        return done(store::discard_draft(connection, user, workspace, draft->id, draft->creating));
+    }
+    return std::nullopt;
+}
+
 Result<Json> LocalSession::profile_library(const LibraryContext& context, library::Command command) {
     if (const auto* account = std::get_if<AccountKey>(&context.library)) {
         return account_library(*account, std::move(command));
     }
     TRY(check(context));
     if (!command.allowed_on_installation()) return std::unexpected(forbidden);
-
-    using Command = library::Command;
-    const std::string user = library::installation_user;
-    if (const auto* draft = std::get_if<Command::SaveDraft>(&command.request)) {
-        TRY(store::save_draft(store_.connection(), user, installation_id_, draft->id, draft->creating,
-                              draft->document));
-        return Json();
-    }
-    if (const auto* draft = std::get_if<Command::ReadDraft>(&command.request)) {
-        TRY_LET(Json document,
-                store::read_draft(store_.connection(), user, installation_id_, draft->id, draft->creating));
-        return document;
-    }
-    if (const auto* draft = std::get_if<Command::DiscardDraft>(&command.request)) {
-        TRY(store::discard_draft(store_.connection(), user, installation_id_, draft->id, draft->creating));
-        return Json();
-    }
+    if (auto answer = run_draft(command, library::installation_user, installation_id_)) return std::move(*answer);
     TRY_LET(const library::Context access, installation_access());
     TRY_LET(Json answer, library_.run(store_.connection(), access, std::move(command)));
     return answer;
-}
-
-Result<Json> LocalSession::account_library(const AccountKey&, library::Command) {
-    TRY_LET(const bool selected, account_records::account_selected(store_.connection()));
-    if (!selected || context_id_) return std::unexpected(forbidden);
-    return std::unexpected(LocalError::VaultUnavailable);
-}
-
-Result<Session> Session::open(const std::filesystem::path& directory) {
-    TRY_LET(auto local, LocalSession::open(directory));
-    TRY_LET(const std::int64_t version, local.store().schema_version());
-    return Session(std::move(local), version);
 }
 
 }  // namespace session

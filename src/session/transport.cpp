@@ -13,7 +13,7 @@ namespace session::transport {
 namespace {
 
 Server& current_server() {
-    static Server server{config::api_origin, {}};
+    static Server server{config::api_origin, {}, config::lease_key};
     return server;
 }
 
@@ -83,12 +83,36 @@ Result<Json> read_answer(long status, Answer answer) {
     return std::unexpected(SessionError::Remote{static_cast<std::uint16_t>(status), std::move(error)});
 }
 
+// Answers how the transfer ended. The library's own waiting would notice `closing` too late.
+CURLcode perform(CURLM* connections, CURL* request, const std::atomic_bool* closing) {
+    curl_multi_add_handle(connections, request);
+    CURLcode ended = CURLE_FAILED_INIT;
+    for (int running = 1; running > 0;) {
+        if (closing && *closing) {
+            ended = CURLE_ABORTED_BY_CALLBACK;
+            break;
+        }
+        if (curl_multi_perform(connections, &running) != CURLM_OK) break;
+        if (running > 0 && curl_multi_poll(connections, nullptr, 0, 100, nullptr) != CURLM_OK) break;
+    }
+    int left = 0;
+    while (const CURLMsg* message = curl_multi_info_read(connections, &left)) {
+        if (message->msg == CURLMSG_DONE && message->easy_handle == request) ended = message->data.result;
+    }
+    curl_multi_remove_handle(connections, request);
+    return ended;
+}
+
 }  // namespace
+
+struct Transport::Connections {
+    std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> handle{curl_multi_init(), curl_multi_cleanup};
+};
 
 Server server() { return current_server(); }
 void use_server(Server server) { current_server() = std::move(server); }
 
-Result<Transport> Transport::create(Server server) {
+Result<Transport> Transport::create(Server server, const std::atomic_bool* closing) {
     static std::once_flag prepared;
     std::call_once(prepared, [] { curl_global_init(CURL_GLOBAL_DEFAULT); });
     constexpr std::string_view scheme = "https://";
@@ -96,11 +120,14 @@ Result<Transport> Transport::create(Server server) {
     if (!server.origin.starts_with(scheme) || host.empty() || host.find_first_of("/?#@") != host.npos) {
         return std::unexpected(SessionError::Unavailable{});
     }
-    return Transport(std::move(server));
+    auto connections = std::make_shared<Connections>();
+    if (!connections->handle) return std::unexpected(SessionError::Unavailable{});
+    return Transport(std::move(server), std::move(connections), closing);
 }
 
 Result<Json> Transport::send_at(const std::string& method, std::string_view scope, std::string_view path,
-                                const std::optional<Credentials>& credentials, const std::optional<Json>& body) const {
+                                const std::optional<Credentials>& credentials, const std::optional<Json>& body,
+                                std::optional<std::chrono::seconds> patience) const {
     const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> request(curl_easy_init(), curl_easy_cleanup);
     if (!request) return std::unexpected(SessionError::Unavailable{});
 
@@ -132,15 +159,16 @@ Result<Json> Transport::send_at(const std::string& method, std::string_view scop
     curl_easy_setopt(handle, CURLOPT_FOLLOWLOCATION, 0L);
     curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, 10L);
-    curl_easy_setopt(handle, CURLOPT_TIMEOUT, limit.seconds);
+    curl_easy_setopt(handle, CURLOPT_TIMEOUT, patience ? static_cast<long>(patience->count()) : limit.seconds);
     curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, take_body);
     curl_easy_setopt(handle, CURLOPT_WRITEDATA, &answer);
     curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, take_header);
     curl_easy_setopt(handle, CURLOPT_HEADERDATA, &answer);
 
-    switch (curl_easy_perform(handle)) {
+    switch (perform(connections_->handle.get(), handle, closing_)) {
     case CURLE_OK: break;
     case CURLE_OPERATION_TIMEDOUT: return std::unexpected(SessionError::Timeout{});
+    case CURLE_ABORTED_BY_CALLBACK: return std::unexpected(SessionError::Unavailable{});
     case CURLE_WRITE_ERROR: return std::unexpected(SessionError::Unavailable{});  // longer than any proper answer
     default: return std::unexpected(SessionError::Network{});
     }

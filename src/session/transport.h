@@ -1,5 +1,8 @@
 #pragma once
 
+#include <atomic>
+#include <chrono>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -13,6 +16,7 @@ namespace session::transport {
 struct Server {
     std::string origin;        // https, without a path or a final "/"
     std::string certificates;  // a file of root certificates; empty: the system's
+    std::string lease_key;     // checks what the server signed: 32 bytes in base64
 };
 // The server this build talks to.
 Server server();
@@ -24,20 +28,29 @@ struct Credentials {
     std::string device_key;
 };
 
-// Requests to the account API server. Holds no credentials; any thread may own one.
+// Requests to the account API server, one at a time. Holds no credentials; any thread may own one.
 class Transport {
 public:
-    [[nodiscard]] static Result<Transport> create(Server server = transport::server());
+    // Setting `closing` cuts off the request that is waiting: it ends as Unavailable.
+    [[nodiscard]] static Result<Transport> create(Server server = transport::server(),
+                                                  const std::atomic_bool* closing = nullptr);
 
     // Sends to "{origin}/api/v1{scope}{path}" and answers the JSON body, null for an answer without content.
-    // Never retries and never follows a redirection: the credentials would travel with it.
+    // Never retries and never follows a redirection: the credentials would travel with it. `patience` shortens the
+    // time that the server has.
     [[nodiscard]] Result<Json> send_at(const std::string& method, std::string_view scope, std::string_view path,
                                        const std::optional<Credentials>& credentials,
-                                       const std::optional<Json>& body) const;
+                                       const std::optional<Json>& body,
+                                       std::optional<std::chrono::seconds> patience = std::nullopt) const;
 
 private:
-    explicit Transport(Server server) : server_(std::move(server)) {}
+    struct Connections;  // kept open from request to request
+    Transport(Server server, std::shared_ptr<Connections> connections, const std::atomic_bool* closing)
+        : server_(std::move(server)), connections_(std::move(connections)), closing_(closing) {}
+
     Server server_;
+    std::shared_ptr<Connections> connections_;
+    const std::atomic_bool* closing_;
 };
 
 }  // namespace session::transport

@@ -127,10 +127,11 @@ int main(int argc, char** argv) {
         .new_view = new_controlled_view,
     };
     if (const char* folder = std::getenv("SORVELA_ANSWERS")) answer_from(Answers(folder), surroundings);
-    // The address and the authority's certificate of a server of the tests.
+    // The address, the authority's certificate and the public key of a server of the tests.
     if (const char* origin = std::getenv("SORVELA_SERVER")) {
         const char* certificates = std::getenv("SORVELA_SERVER_CERTIFICATES");
-        session::transport::use_server({origin, certificates ? certificates : ""});
+        const char* key = std::getenv("SORVELA_SERVER_KEY");
+        session::transport::use_server({origin, certificates ? certificates : "", key ? key : ""});
     }
     return desktop::run(argc, argv, std::move(surroundings));
 }

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "session/error.h"
+#include "session/records.h"
+
+namespace session::vault {
+
+// The account's secrets, kept by the desktop's Secret Service in one item of this profile. A copy works on the same
+// item, from any thread.
+class Vault {
+public:
+    // `api` is the account server's address: another server has an item of its own.
+    [[nodiscard]] static LocalResult<Vault> create(const std::filesystem::path& directory, std::string api);
+
+    // None: there is no item. Asks the user nothing.
+    [[nodiscard]] LocalResult<std::optional<VaultData>> read() const;
+    // The same, but the user may be asked to unlock the keyring, which takes as long as they like.
+    [[nodiscard]] LocalResult<std::optional<VaultData>> read_for_login() const;
+    [[nodiscard]] LocalResult<void> write(const VaultData& data) const;
+
+private:
+    Vault(std::string profile, std::string api) : profile_(std::move(profile)), api_(std::move(api)) {}
+    std::string profile_;
+    std::string api_;
+};
+
+}  // namespace session::vault
