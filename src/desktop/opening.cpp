@@ -19,7 +19,7 @@ struct OpeningError {
 std::expected<void, OpeningError> try_open(Desktop& desktop) {
     return incident::operation("profile_open", "read_local", [&]() -> std::expected<void, OpeningError> {
         TRY(recovery::checkpoint_before_migration(desktop.data_directory));
-        TRY_LET(auto session, session::Session::open(desktop.data_directory));
+        TRY_LET(auto session, session::Session::open(desktop.data_directory, &desktop.closing));
         desktop.schema_version = static_cast<std::uint64_t>(session.opened_schema_version());
         desktop.account = std::make_unique<Guarded<session::Session>>(std::move(session));
         desktop.local = &(*desktop.account->lock())->local();

@@ -38,14 +38,8 @@ Json Status::json() const {
                     {"account_notice", local->account_notice}};
     }
     if (const auto* ready = std::get_if<Ready>(&state)) {
-        const Profile& profile = ready->profile;
         return Json{{"state", "ready"},
-                    {"profile", Json{{"user_id", profile.user_id},
-                                     {"workspace_id", profile.workspace_id},
-                                     {"device_id", profile.device_id},
-                                     {"name", profile.name},
-                                     {"email", profile.email},
-                                     {"workspace_name", profile.workspace_name}}},
+                    {"profile", Json::verbatim(ready->profile.text())},
                     {"plan_id", ready->plan_id},
                     {"is_platform_admin", ready->is_platform_admin},
                     {"download_quota_bytes", ready->download_quota_bytes},

@@ -16,7 +16,7 @@ namespace session::transport {
 struct Server {
     std::string origin;        // https, without a path or a final "/"
     std::string certificates;  // a file of root certificates; empty: the system's
-    std::string lease_key;     // checks what the server signed: 32 bytes in base64
+    std::string lease_key{};   // checks what the server signed: 32 bytes in base64
 };
 // The server this build talks to.
 Server server();
