@@ -58,7 +58,7 @@ const selection = (more = {}) => ({
   ...deckView({ id: 's', title: 'Экзамен', kind: 'selection', ...more }),
   containsCard: true,
 })
-const openSelections = async (library: Partial<LocalLibraryAdapter>) => {
+const openSelections = async (edits: Partial<LocalLibraryAdapter['edits']>) => {
   dialog = mount(CardSelectionsModal, {
     props: {
       cardId: 'c',
@@ -67,7 +67,7 @@ const openSelections = async (library: Partial<LocalLibraryAdapter>) => {
     },
     global: {
       stubs: { RouterLink: true },
-      provide: { [profileKey as symbol]: { library: { listSelections: async () => [selection()], ...library } } },
+      provide: { [profileKey as symbol]: { library: { listSelections: async () => [selection()], edits } } },
     },
     attachTo: document.body,
   })

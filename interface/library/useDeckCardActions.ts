@@ -28,7 +28,7 @@ export function useDeckCardActions(deck: Ref<DeckView | null>, selectionGone: ()
 
   const makeCover = (card: CardView) =>
     attempt('Не удалось сделать карточку обложкой', ({ id, title, description }) =>
-      library.updateDeck(id, { title, description, cover_card_id: card.id }),
+      library.edits.updateDeck(id, { title, description, coverCardId: card.id }),
     )
 
   async function remove(card: CardView) {
@@ -53,7 +53,7 @@ export function useDeckCardActions(deck: Ref<DeckView | null>, selectionGone: ()
     removingId.value = card.id
     await attempt('Не удалось удалить карточку', async () => {
       if (kind !== 'selection') await library.editor.deleteCard(card.id)
-      else if ((await library.setSelectionMembership(id, card.id, false)) === null) await selectionGone()
+      else if ((await library.edits.setSelectionMembership(id, card.id, false)) === null) await selectionGone()
     })
     removingId.value = null
   }

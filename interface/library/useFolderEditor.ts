@@ -26,8 +26,8 @@ export function useFolderEditor(
     editor.busy = true
     editor.error = ''
     try {
-      if (editor.folder) await library.updateFolder(editor.folder.id, title, parentId)
-      else await library.createFolder(title, parentId)
+      if (editor.folder) await library.edits.updateFolder(editor.folder.id, title, parentId)
+      else await library.edits.createFolder(title, parentId)
       editor.open = false
       changed.saved(parentId)
     } catch (error) {
@@ -47,7 +47,7 @@ export function useFolderEditor(
     })
     if (!agreed) return
     try {
-      await library.deleteFolder(folder.id)
+      await library.edits.deleteFolder(folder.id)
       changed.removed(new Set([...allFolders([folder])].map(({ id }) => id)))
     } catch (error) {
       ui.showToast(failureText(error, 'Не удалось удалить папку'), 'error')

@@ -1,7 +1,7 @@
 import { computed, nextTick, onBeforeUnmount, onMounted, shallowRef, watch, type Ref } from 'vue'
 
-/** Drawn before anything could be measured: enough small tiles for a large screen. */
-const FIRST = 60
+/** Drawn before anything could be measured: enough for a window of usual size. */
+const FIRST = 30
 /** Pixels around what the user sees that must be drawn, and how many are drawn when they are not. */
 const NEEDED = 500
 const AHEAD = 1200
@@ -113,10 +113,13 @@ export function useNearItems<Item>(
       ? undefined
       : [...list.value!.children].find((each) => each.getBoundingClientRect().bottom > view.top)
     const place = held?.getBoundingClientRect().top
+    const scrolled = scroller.scrollTop
     range.value = next
     await nextTick()
     if (!frame.value) return
     measure()
+    // While the tiles were exchanged the list was short for a moment, which may have scrolled it.
+    if (scroller.scrollTop !== scrolled) scroller.scrollTop = scrolled
     const moved = held?.isConnected ? held.getBoundingClientRect().top - place! : 0
     if (Math.abs(moved) >= 1) scroller.scrollTop += moved
   }

@@ -118,20 +118,20 @@ test('keeps the hidden cards of a selection and deletes it only when nothing is 
   library.cards = [card('1', 'a'), card('2', 'a')]
   library.decks = [deck('a'), deck('s', { kind: 'selection', cardIds: ['1', 'hidden', '2'] })]
   const adapter = open()
-  await adapter.replaceSelectionCards('s', ['2'])
-  await adapter.replaceSelectionCards('s', [])
-  await adapter.setSelectionMembership('s', '1', false)
+  await adapter.edits.replaceSelectionCards('s', ['2'])
+  await adapter.edits.replaceSelectionCards('s', [])
+  await adapter.edits.setSelectionMembership('s', '1', false)
   expect(changes().map(({ cardIds }) => cardIds)).toEqual([['2', 'hidden'], ['hidden'], ['hidden', '2']])
   library.decks[1].cardIds = ['1']
   adapter.reads.invalidate()
-  expect(await adapter.setSelectionMembership('s', '1', false)).toBeNull()
+  expect(await adapter.edits.setSelectionMembership('s', '1', false)).toBeNull()
   expect(changes().at(-1)).toMatchObject({ action: 'delete', id: 's' })
-  await expect(adapter.replaceSelectionCards('a', ['1'])).rejects.toThrow('Подборка недоступна.')
+  await expect(adapter.edits.replaceSelectionCards('a', ['1'])).rejects.toThrow('Подборка недоступна.')
 })
 
 test('leaves a deck in its folder when only its texts change', async () => {
   library.decks = [deck('a', { folderId: 'f' })]
-  await open().updateDeck('a', { title: 'Новое', description: null })
+  await open().edits.updateDeck('a', { title: 'Новое', description: null })
   expect(changes()[0]).toMatchObject({ folderId: 'f' })
   expect(changes()[0]).not.toHaveProperty('coverCardId')
 })
@@ -139,8 +139,8 @@ test('leaves a deck in its folder when only its texts change', async () => {
 test('a repeated creation makes the same deck', async () => {
   const adapter = open()
   fail.mutate = { code: 'local_storage', message: 'Не удалось сохранить.' }
-  await expect(adapter.createDeck({ title: 'Новая' }, 'operation')).rejects.toThrow('Не удалось сохранить.')
-  await adapter.createDeck({ title: 'Новая' }, 'operation')
+  await expect(adapter.edits.createDeck({ title: 'Новая' }, 'operation')).rejects.toThrow('Не удалось сохранить.')
+  await adapter.edits.createDeck({ title: 'Новая' }, 'operation')
   const [first, second] = changes()
   expect(second).toEqual(first)
 })
@@ -180,7 +180,7 @@ test('counts the quizzes of a route, a short test taking three of each section',
   const route = (await adapter.getDeckStudy('a')).defaultRoute!
   expect(route).toMatchObject({ quizzesCount: 7, diagnosticQuizzesCount: 5, implicit: false })
 
-  await adapter.saveRoute(
+  await adapter.edits.saveRoute(
     'a',
     {
       title: 'Путь',

@@ -1,12 +1,13 @@
 import { markRaw, shallowRef } from 'vue'
 import { compareRussian, normalizeText } from '@/shared/text'
 import { KeyedReadCache } from '@/shared/keyedReadCache'
-import { newEntityId, newOperationId } from '@/desktop/identifiers'
+import { newOperationId } from '@/desktop/identifiers'
 import { createEditorGateway } from './cardEditing'
 import { compareText, folderTree, LibraryIndex, sortItems } from './libraryIndex'
+import { LibraryEdits } from './libraryEdits'
 import { LibraryPictures } from './pictures'
 import { cardView, readCard, readProgramMaterials, readRoute, readSnapshot, type Raw } from './records'
-import { implicitRoute, routeStructure, routeView } from './routes'
+import { implicitRoute, routeView } from './routes'
 import {
   UNSECTIONED,
   type CardChange,
@@ -14,7 +15,6 @@ import {
   type CardRecord,
   type CardSnapshot,
   type CardView,
-  type CreateDeckInput,
   type DeckCardFilter,
   type DeckCardIndex,
   type DeckCardQuery,
@@ -23,7 +23,6 @@ import {
   type DeckView,
   type EditorGateway,
   type FolderNode,
-  type FolderRecord,
   type LibraryChange,
   type LibraryReads,
   type LocalLibraryOptions,
@@ -32,12 +31,10 @@ import {
   type ProgramReads,
   type ProgramView,
   type ReadChange,
-  type RouteInput,
   type RouteRecord,
   type SelectionView,
   type StudyRoute,
   type Thumbnail,
-  type UpdateDeckInput,
 } from './types'
 
 const PARALLEL_CARDS = 8
@@ -48,6 +45,7 @@ export class LocalLibraryAdapter {
   readonly reads: LibraryReads
   readonly programs: ProgramReads
   readonly editor: EditorGateway
+  readonly edits: LibraryEdits
 
   private readonly identityKey: string
   private readonly isAccount: boolean
@@ -61,7 +59,6 @@ export class LocalLibraryAdapter {
   private readonly viewCards = new KeyedReadCache<CardSnapshot>({ freshMs: Infinity, inactiveLimit: KEPT_CARDS })
   private readonly pictures: LibraryPictures
   private readonly defaultRoutes = new WeakMap<LibraryIndex, Map<string, Promise<RouteRecord | null>>>()
-  private readonly createdDecks = new Map<string, { id: string; lineId: string }>()
   private readonly programAdapters = new Map<string, LocalLibraryAdapter>()
 
   constructor(private readonly options: LocalLibraryOptions) {
@@ -98,6 +95,11 @@ export class LocalLibraryAdapter {
       getDeckStudy: (id, deckRef) => this.forProgram(id).getDeckStudy(deckRef),
       getViewCard: (id, cardId) => this.forProgram(id).getViewCard(cardId),
     }
+    this.edits = new LibraryEdits({
+      index: () => this.index(),
+      getDeck: (id) => this.getDeck(id),
+      mutate: async (change, operation) => void (await this.mutate(change, operation)),
+    })
     this.editor = createEditorGateway({
       options,
       identityKey: this.identityKey,
@@ -342,6 +344,13 @@ export class LocalLibraryAdapter {
     return (await this.readDeckCards(deckRef, query)).map((card) => card.id)
   }
 
+  async listSelections(cardId: string): Promise<SelectionView[]> {
+    const index = await this.index()
+    return index.sources
+      .filter((deck) => deck.kind === 'selection' && index.decks.has(deck.id))
+      .map((deck) => ({ ...deck, containsCard: index.decks.get(deck.id)!.cardIds.includes(cardId) }))
+  }
+
   /* ---- Programs ---- */
 
   private async readProgram(programId: string): Promise<ProgramView> {
@@ -383,135 +392,6 @@ export class LocalLibraryAdapter {
     }
   }
 
-  /* ---- Edits ---- */
-
-  /** A repeated call with the same operation, after a failure, makes the same deck. */
-  async createDeck(input: CreateDeckInput, operation: string = newOperationId()): Promise<DeckView> {
-    let ids = this.createdDecks.get(operation)
-    if (!ids) this.createdDecks.set(operation, (ids = { id: newEntityId(), lineId: newEntityId() }))
-    await this.mutate(
-      {
-        ...ids,
-        kind: 'deck',
-        action: 'create',
-        title: input.title,
-        description: input.description ?? null,
-        folderId: input.folder_id ?? null,
-        deckKind: input.kind ?? 'deck',
-        cardIds: input.card_ids ?? [],
-      },
-      operation,
-    )
-    this.createdDecks.delete(operation)
-    return (await this.deck(ids.id)).view
-  }
-
-  async updateDeck(deckRef: string, input: UpdateDeckInput): Promise<DeckView> {
-    const { view } = await this.deck(deckRef)
-    await this.mutate({
-      kind: 'deck',
-      action: 'update',
-      id: view.id,
-      title: input.title,
-      description: input.description,
-      // The native half moves a deck without a folder to the top of the library.
-      folderId: input.folder_id === undefined ? view.folderId : input.folder_id,
-      ...(view.kind === 'deck' && input.cover_card_id !== undefined && { coverCardId: input.cover_card_id }),
-    })
-    return this.getDeck(view.id)
-  }
-
-  /** Renames a tag in every card of the deck, or removes it when the title is null. */
-  async changeDeckTag(deckId: string, tag: string, title: string | null): Promise<void> {
-    await this.mutate({ kind: 'deck_tag', id: deckId, tag, title })
-  }
-
-  async deleteDeck(id: string): Promise<void> {
-    await this.mutate({ kind: 'deck', action: 'delete', id })
-  }
-
-  private async editableSelection(id: string) {
-    const index = await this.index()
-    const deck = index.decks.get(id)
-    if (deck?.kind !== 'selection' || deck.downloadOnly) throw new Error('Подборка недоступна.')
-    return { index, deck }
-  }
-
-  /** Stores what the learner chose; answers null when nothing is left and the selection is gone. */
-  async replaceSelectionCards(id: string, cardIds: string[]): Promise<DeckView | null> {
-    const { index, deck } = await this.editableSelection(id)
-    // Cards of a deck that is being refreshed are not shown for the moment, so the learner can't have removed them.
-    const hidden = deck.cardIds.filter((card) => !index.cards.has(card))
-    return this.saveMembership(id, [...cardIds, ...hidden])
-  }
-
-  async setSelectionMembership(id: string, cardId: string, include: boolean): Promise<DeckView | null> {
-    const { deck } = await this.editableSelection(id)
-    const others = deck.cardIds.filter((card) => card !== cardId)
-    return this.saveMembership(id, include ? [...others, cardId] : others)
-  }
-
-  private async saveMembership(id: string, cardIds: string[]): Promise<DeckView | null> {
-    const members = [...new Set(cardIds)]
-    if (!members.length) {
-      await this.deleteDeck(id)
-      return null
-    }
-    await this.mutate({ kind: 'deck', action: 'membership', id, cardIds: members })
-    return (await this.deck(id)).view
-  }
-
-  async listSelections(cardId: string): Promise<SelectionView[]> {
-    const index = await this.index()
-    return index.sources
-      .filter((deck) => deck.kind === 'selection' && index.decks.has(deck.id))
-      .map((deck) => ({ ...deck, containsCard: index.decks.get(deck.id)!.cardIds.includes(cardId) }))
-  }
-
-  async createFolder(title: string, parentId: string | null): Promise<FolderNode> {
-    const id = newEntityId()
-    await this.mutate({ kind: 'folder', action: 'create', id, title, parentId })
-    return {
-      id,
-      title,
-      parentId,
-      description: null,
-      color: null,
-      children: [],
-      libraryItemsCount: 0,
-      descendantLibraryItemsCount: 0,
-    }
-  }
-
-  async updateFolder(id: string, title: string, parentId: string | null): Promise<FolderRecord> {
-    await this.mutate({ kind: 'folder', action: 'update', id, title, parentId })
-    return { id, title, parentId }
-  }
-
-  async deleteFolder(id: string): Promise<void> {
-    await this.mutate({ kind: 'folder', action: 'delete', id })
-  }
-
-  async saveRoute(deckId: string, input: RouteInput, existing?: StudyRoute): Promise<void> {
-    const members = (await this.index()).members(deckId)
-    await this.mutate({
-      kind: 'route',
-      action: existing ? 'update' : 'create',
-      id: existing?.id ?? newEntityId(),
-      deckId,
-      structure: routeStructure(input, members, existing),
-    })
-  }
-
-  async deleteRoute(id: string): Promise<void> {
-    await this.mutate({ kind: 'route', action: 'delete', id })
-  }
-
-  async rebuildSearch(): Promise<void> {
-    await this.send({ type: 'rebuild_search' })
-    this.invalidate()
-  }
-
   /* ---- The snapshot, and what every command goes through ---- */
 
   private index(force = false): Promise<LibraryIndex> {
@@ -529,6 +409,11 @@ export class LocalLibraryAdapter {
       },
       force,
     )
+  }
+
+  async rebuildSearch(): Promise<void> {
+    await this.send({ type: 'rebuild_search' })
+    this.invalidate()
   }
 
   private applySnapshot(index: LibraryIndex) {

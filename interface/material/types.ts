@@ -359,21 +359,20 @@ export interface DeckCardIndex {
 
 /* ---- Edits ---- */
 
-/** The pages speak the server's snake_case here. */
 export interface CreateDeckInput {
   kind?: MaterialKind
   title: string
   description?: string | null
-  folder_id?: string | null
-  card_ids?: string[]
+  folderId?: string | null
+  cardIds?: string[]
 }
 
 export interface UpdateDeckInput {
   title: string
   description: string | null
   /** Left out, the deck stays where it is. */
-  folder_id?: string | null
-  cover_card_id?: string | null
+  folderId?: string | null
+  coverCardId?: string | null
 }
 
 export interface RouteInput {

@@ -27,7 +27,7 @@ async function openLibrary() {
 
 const library = await openLibrary()
 const [known] = (await library.reads.sources()).filter((deck) => deck.title === 'Проба')
-const deck = known ?? (await library.createDeck({ title: 'Проба' }))
+const deck = known ?? (await library.edits.createDeck({ title: 'Проба' }))
 const opened = shallowRef<{ cardId: string | null } | null>(null)
 
 const page = defineComponent(() => () => [
