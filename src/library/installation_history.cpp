@@ -55,7 +55,4 @@ Result<void> clear_learning_holds(sql::Connection& connection) {
     return {};
 }
 
-Result<void> enqueue_runs(sql::Transaction&, std::int64_t) { return {}; }
-Result<void> enqueue_tests(sql::Transaction&, std::int64_t) { return {}; }
-
 }  // namespace library::installation_history

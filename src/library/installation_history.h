@@ -12,9 +12,15 @@
 // Learning that was begun in the installation profile and carried over to an account. A run or test that was under way
 // can be continued there; while the learner is in it, a hold keeps it from being sent.
 //
-// Nothing is carried over before the device connects to an account, so the look-ups find nothing as yet: "none" tells
-// the caller to go on with its ordinary handling.
+// Continuing isn't possible yet: "none" tells the caller to go on with its ordinary handling.
 namespace library::installation_history {
+
+// Takes the learning of one scope to another, before the material goes. Openings of cards and ratings are queued at
+// once; study runs and tests are kept as they are until enqueue_runs() and enqueue_tests().
+[[nodiscard]] Result<void> enqueue(sql::Transaction& transaction, std::int64_t from, std::int64_t to);
+
+// Ends an operation whose card, route or question the server will never know: it is not sent, and not an error.
+[[nodiscard]] Result<void> reject_unmapped(sql::Transaction& transaction, std::int64_t sequence);
 
 [[nodiscard]] Result<std::optional<Json>> resume_test(sql::Connection& connection, std::int64_t scope,
                                                       const std::string& id, std::int64_t utc);

@@ -82,4 +82,8 @@ struct Command {
                                                                    const Query& query,
                                                                    const std::optional<std::string>& item = {});
 
+// Copies the installation profile's sessions, each with the items it was about, so that they go on in the account.
+[[nodiscard]] Result<void> transfer_installation_sessions(sql::Connection& connection, std::int64_t from,
+                                                          std::int64_t to);
+
 }  // namespace library::review

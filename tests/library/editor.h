@@ -8,9 +8,6 @@
 
 namespace test {
 
-// "01ARZ3NDEKTSV4RRFFQ69G5" and three characters.
-inline std::string id(const std::string& end) { return "01ARZ3NDEKTSV4RRFFQ69G5" + end; }
-
 // Different images for different shades, with a true PNG signature.
 inline std::string png_base64(char shade) { return std::string("iVBORw0KGgoAAAA") + shade; }
 

@@ -61,6 +61,9 @@ inline Json json(std::string text) {
     return must(Json::parse(text));
 }
 
+// "01ARZ3NDEKTSV4RRFFQ69G5" and three characters: ids that can be told apart at a glance.
+inline std::string id(const std::string& end) { return "01ARZ3NDEKTSV4RRFFQ69G5" + end; }
+
 // A fresh profile on disk, opened as the application opens it, with the installation's workspace.
 struct Profile {
     TemporaryDirectory directory;

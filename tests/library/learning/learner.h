@@ -12,9 +12,6 @@ namespace test {
 inline const std::string deck = "01ARZ3NDEKTSV4RRFFQ69G5FAA";
 inline const std::string route = "01ARZ3NDEKTSV4RRFFQ69G5FAB";
 
-// "01ARZ3NDEKTSV4RRFFQ69G5" and three characters: ids that can be told apart at a glance.
-inline std::string id(const std::string& end) { return "01ARZ3NDEKTSV4RRFFQ69G5" + end; }
-
 // The one recall item of a card from add_card().
 inline std::string recall_item(std::string card) {
     card[card.size() - 2] = 'R';
@@ -76,17 +73,18 @@ struct Learner : Profile {
         const Json start = learning(Json{{"type", "study_state"}, {"route", route_id}});
         Json run = new_run(run_id, route_id, start["definition"]);
         for (Json& item : *const_cast<Json::Array*>(run["items"].items())) item.set("openedAt", "2026-01-01T00:00:00Z");
+        const Json& active = start["state"].is_null() ? start["progress"]["activeRunId"] : start["state"]["id"];
         const Json change{{"id", run_id},
                           {"action", "create"},
                           {"payload", Json{{"deckId", start["deckId"]},
                                            {"routeId", route_id},
                                            {"checksum", start["definition"]["checksum"]},
-                                           {"expectedActiveId", start["progress"]["activeRunId"]}}},
+                                           {"expectedActiveId", active}}},
                           {"state", run},
-                          {"workRevision", 0}};
+                          {"workRevision", start["workRevision"]}};
         const Json answer = learning(
             Json{{"type", "commit_study"}, {"operation", library::new_operation_id()}, {"change", change}});
-        if (answer["revision"] != Json(1)) throw std::runtime_error("not studied: " + answer.dump());
+        if (!answer["revision"].is_integer()) throw std::runtime_error("not studied: " + answer.dump());
     }
 };
 

@@ -1,0 +1,328 @@
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "base/identifier.h"
+#include "library/context.h"
+#include "library/installation_history.h"
+#include "library/queue.h"
+#include "library/review.h"
+#include "library/rows.h"
+#include "store/fingerprint.h"
+
+// What the installation profile recorded names the device's own routes and questions. The server learns of it through
+// imports, each of which waits for the card, deck or route that it speaks of. A year of learning has a hundred thousand
+// ratings: whatever is done for each of them has to be a look-up.
+namespace library::installation_history {
+namespace {
+
+// The answer that the server would give.
+constexpr std::string_view mapping_failure = R"({"code":"local_learning_mapping_missing","status":"rejected"})";
+
+std::string text(const Json& value) { return std::string(value.text()); }
+
+// Queues an import, and ends it at once when it has no counterpart on the server.
+Result<std::int64_t> insert(sql::Transaction& transaction, std::int64_t scope, queue::Operation operation, bool mapped) {
+    operation.action = "import";
+    if (!mapped) operation.after.clear();
+    TRY_LET(const std::int64_t sequence, queue::add(transaction, scope, operation));
+    if (!mapped) TRY(reject_unmapped(transaction, sequence));
+    return sequence;
+}
+
+queue::Operation import_operation(std::string kind, std::string id, const Json& payload) {
+    std::string written = payload.dump();
+    std::string hash = store::fingerprint(written);
+    return {.id = new_operation_id(),
+            .entity_kind = std::move(kind),
+            .entity_id = std::move(id),
+            .action = {},
+            .request_hash = std::move(hash),
+            .payload = std::move(written),
+            .receipt = {},
+            .server_revision = {},
+            .after = {}};
+}
+
+// By card: the import of its first opening.
+using Openings = std::unordered_map<std::string, std::int64_t>;
+
+Result<Openings> enqueue_openings(sql::Transaction& transaction, std::int64_t from, std::int64_t to) {
+    sql::Connection& connection = transaction.connection();
+    TRY_LET(auto openings,
+            rows(connection,
+                 "SELECT DISTINCT json_object('deckId',w.deck_id,'routeId',w.route_id,"
+                 "'routeItemId',json_extract(item.value,'$.routeItemId'),"
+                 "'cardId',json_extract(item.value,'$.cardId'),'at',json_extract(item.value,'$.openedAt')) "
+                 "FROM local_learning_study_work w,json_each(w.run,'$.items') item "
+                 "WHERE w.scope=? AND w.deck_id!=? AND json_extract(item.value,'$.openedAt') IS NOT NULL "
+                 "ORDER BY json_extract(item.value,'$.openedAt'),w.route_id,json_extract(item.value,'$.routeItemId')",
+                 from, INSTALLER_DECK_ID));
+    Openings first;
+    for (Json& opening : openings) {
+        const std::string deck = text(opening["deckId"]);
+        const std::string route = text(opening["routeId"]);
+        const std::string card = text(opening["cardId"]);
+        const std::string item = text(opening["routeItemId"]);
+        std::optional<std::int64_t> known_from;
+        if (route == deck && item == card) {
+            // The device's own default route. The server makes one too, and tells its ids when it gets the card.
+            TRY_LET(known_from,
+                    connection.first_integer("SELECT o.sequence FROM local_cards c JOIN local_outbox o "
+                                             "ON o.scope=c.scope AND o.entity_kind='card' AND o.entity_id=c.id "
+                                             "AND o.action='create' WHERE c.scope=? AND c.deck_id=? AND c.id=? "
+                                             "AND o.sync_retired=0 ORDER BY o.sequence LIMIT 1",
+                                             from, deck, card));
+            opening.set("_defaultRouteFrom", known_from);
+        } else {
+            TRY_LET(known_from,
+                    connection.first_integer("SELECT max(o.sequence) FROM local_routes r JOIN local_outbox o "
+                                             "ON o.scope=r.scope AND o.entity_kind='route' AND o.entity_id=r.id "
+                                             "AND o.action!='delete' WHERE r.scope=? AND r.deck_id=? AND r.id=? "
+                                             "AND o.sync_retired=0",
+                                             from, deck, route));
+        }
+        const bool mapped = known_from && valid_id(item) && valid_id(card);
+        queue::Operation operation = import_operation("study_open", item, opening);
+        if (known_from) operation.after = {*known_from};
+        TRY_LET(const std::int64_t sequence, insert(transaction, to, std::move(operation), mapped));
+        if (mapped) first.try_emplace(card, sequence);
+    }
+    return first;
+}
+
+struct Question {
+    std::string card;
+    std::string client_key;
+    std::int64_t card_save = 0;
+};
+// By deck and recall item; null when several cards claim the item, or it has no key that the server could know it by.
+using Questions = std::unordered_map<std::string, std::optional<Question>>;
+
+std::string question_key(std::string_view deck, std::string_view item) {
+    return std::string(deck) + '/' + std::string(item);
+}
+
+Result<Questions> read_questions(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(auto row,
+            connection.query("SELECT DISTINCT c.deck_id,json_extract(item.value,'$.id'),c.id,"
+                             "json_extract(item.value,'$.clientKey'),c.card_save FROM ("
+                             "SELECT id,deck_id,bundle,(SELECT max(o.sequence) FROM local_outbox o "
+                             "WHERE o.scope=k.scope AND o.entity_kind='card' AND o.entity_id=k.id AND o.action!='delete' "
+                             "AND o.sync_retired=0) card_save FROM local_cards k WHERE k.scope=?) c,"
+                             "json_each(c.bundle,'$.recallItems') item "
+                             "WHERE c.card_save IS NOT NULL AND json_type(item.value,'$.id')='text'",
+                             scope));
+    Questions questions;
+    while (true) {
+        TRY_LET(const bool found, row.step());
+        if (!found) return questions;
+        TRY_LET(const std::string deck, row.text(0));
+        TRY_LET(const std::string item, row.text(1));
+        TRY_LET(std::string card, row.text(2));
+        TRY_LET(auto client_key, row.optional_text(3));
+        TRY_LET(const std::int64_t card_save, row.integer(4));
+        std::optional<Question> question;
+        if (client_key) question = Question{std::move(card), std::move(*client_key), card_save};
+        const auto [entry, first] = questions.try_emplace(question_key(deck, item), std::move(question));
+        if (!first) entry->second.reset();
+    }
+}
+
+Result<void> enqueue_reviews(sql::Transaction& transaction, std::int64_t from, std::int64_t to,
+                             const Openings& openings) {
+    sql::Connection& connection = transaction.connection();
+    TRY_LET(const Questions questions, read_questions(connection, from));
+    // Row by row: all of them at once would take hundreds of megabytes. What is added belongs to another scope.
+    TRY_LET(auto row, connection.query("SELECT operation_id,entity_id,payload,receipt,request_hash FROM local_outbox "
+                                       "WHERE scope=? AND entity_kind='review_event' AND action='import' "
+                                       "ORDER BY sequence",
+                                       from));
+    while (true) {
+        TRY_LET(const bool found, row.step());
+        if (!found) return {};
+        queue::Operation operation{.id = {}, .entity_kind = "review_event", .entity_id = {}, .action = {},
+                                   .request_hash = {}, .payload = {}, .receipt = {}, .server_revision = {}, .after = {}};
+        TRY_LET(operation.id, row.text(0));
+        TRY_LET(operation.entity_id, row.text(1));
+        TRY_LET(const std::string written, row.text(2));
+        TRY_LET(std::string receipt, row.text(3));
+        TRY_LET(operation.request_hash, row.text(4));
+        operation.receipt = Json::verbatim(std::move(receipt));
+
+        TRY_LET(Json payload, Json::parse(written));
+        const Json source = payload["sourceDeckId"];
+        payload.set("_fromDeckId", payload["deckId"]);
+        payload.set("deckId", source);
+        bool mapped = false;
+        const auto question = questions.find(question_key(source.text(), operation.entity_id));
+        if (question != questions.end() && question->second) {
+            const Question& asked = *question->second;
+            payload.set("_question", Json{{"cardId", asked.card}, {"clientKey", asked.client_key}});
+            if (const auto opened = openings.find(asked.card); opened != openings.end()) {
+                mapped = true;
+                operation.after = {asked.card_save, opened->second};
+            }
+        }
+        operation.payload = payload.dump();
+        TRY(insert(transaction, to, std::move(operation), mapped));
+    }
+}
+
+#define COMMANDS(kind)                                                                                                 \
+    "(SELECT json_group_array(json_object('id',operation_id,'action',action,'payload',json(payload))) FROM ("          \
+    "SELECT operation_id,action,payload FROM local_outbox o "                                                          \
+    "WHERE o.scope=w.scope AND o.entity_kind='" kind "' AND o.entity_id=w.id ORDER BY o.sequence))"
+
+Result<void> archive_tests(sql::Connection& connection, std::int64_t from, std::int64_t to) {
+    TRY(connection.run("INSERT INTO local_installation_test_history(scope,id,deck_id,route_id,test,commands) "
+                       "SELECT ?2,w.id,w.deck_id,w.route_id,w.test," COMMANDS("test_session")
+                       " FROM local_learning_test_work w WHERE w.scope=?1",
+                       from, to));
+    TRY(connection.run("DELETE FROM local_outbox WHERE scope=?1 AND entity_kind='test_session' AND EXISTS("
+                       "SELECT 1 FROM local_installation_test_history h WHERE h.scope=?2 AND h.id=local_outbox.entity_id)",
+                       from, to));
+    TRY(connection.run("DELETE FROM local_learning_test_work WHERE scope=?", from));
+    return {};
+}
+
+Result<void> archive_runs(sql::Connection& connection, std::int64_t from, std::int64_t to) {
+    TRY(connection.run("INSERT INTO local_installation_study_history(scope,id,deck_id,route_id,run,commands) "
+                       "SELECT ?2,w.id,w.deck_id,w.route_id,w.run," COMMANDS("study_run")
+                       " FROM local_learning_study_work w WHERE w.scope=?1 AND w.deck_id!=?3",
+                       from, to, INSTALLER_DECK_ID));
+    TRY(connection.run("DELETE FROM local_outbox WHERE scope=?1 AND ((entity_kind='review_event' AND action='import') "
+                       "OR (entity_kind='study_run' AND EXISTS(SELECT 1 FROM local_installation_study_history w "
+                       "WHERE w.scope=?2 AND w.id=local_outbox.entity_id)))",
+                       from, to));
+    TRY(connection.run("DELETE FROM local_learning_study_work WHERE scope=? AND deck_id!=?", from, INSTALLER_DECK_ID));
+    return {};
+}
+
+#undef COMMANDS
+
+// The latest edits of the deck, the route and every card that a run or test is about.
+template <typename... Values>
+Result<std::vector<std::int64_t>> material_edits(sql::Connection& connection, std::string_view cards,
+                                                 const Values&... values) {
+    TRY_LET(auto row,
+            connection.query("WITH entities(kind,id) AS (SELECT 'deck',?3 UNION ALL SELECT 'route',?4 UNION " +
+                                 std::string(cards) +
+                                 ") SELECT (SELECT max(o.sequence) FROM local_outbox o WHERE o.scope=?1 "
+                                 "AND o.entity_kind=e.kind AND o.entity_id=e.id AND o.sync_retired=0 "
+                                 "AND o.action!='delete') latest FROM entities e WHERE latest IS NOT NULL",
+                             values...));
+    std::vector<std::int64_t> edits;
+    while (true) {
+        TRY_LET(const bool found, row.step());
+        if (!found) return edits;
+        TRY_LET(const std::int64_t sequence, row.integer(0));
+        edits.push_back(sequence);
+    }
+}
+
+}  // namespace
+
+Result<void> enqueue(sql::Transaction& transaction, std::int64_t from, std::int64_t to) {
+    sql::Connection& connection = transaction.connection();
+    TRY_LET(const Openings openings, enqueue_openings(transaction, from, to));
+    TRY(enqueue_reviews(transaction, from, to, openings));
+    TRY(review::transfer_installation_sessions(connection, from, to));
+    TRY(archive_tests(connection, from, to));
+    TRY(archive_runs(connection, from, to));
+    TRY(connection.run("DELETE FROM local_review_sessions WHERE scope=?", from));
+    return {};
+}
+
+Result<void> reject_unmapped(sql::Transaction& transaction, std::int64_t sequence) {
+    TRY(transaction->run("UPDATE local_outbox SET sync_receipt=?,last_sync_problem=NULL WHERE sequence=?",
+                         mapping_failure, sequence));
+    return {};
+}
+
+Result<void> enqueue_runs(sql::Transaction& transaction, std::int64_t scope) {
+    sql::Connection& connection = transaction.connection();
+    // An unfinished run that gave way to another is never sent. Finding that out takes long, and this is called before
+    // each operation that is sent, so it is remembered as long as the connection lives.
+    TRY(connection.run("CREATE TEMP TABLE IF NOT EXISTS replaced_runs(scope INTEGER,run TEXT,PRIMARY KEY(scope,run)) "
+                       "WITHOUT ROWID"));
+#define UNSENT_RUNS                                                                                                    \
+    "FROM local_installation_study_history h WHERE h.scope=?1 AND NOT EXISTS(SELECT 1 FROM local_outbox o "            \
+    "WHERE o.scope=h.scope AND o.entity_kind='study_run' AND o.action='import' AND o.entity_id=h.id) "                 \
+    "AND NOT EXISTS(SELECT 1 FROM replaced_runs r WHERE r.scope=h.scope AND r.run=h.id) "
+    TRY(connection.run("INSERT INTO replaced_runs SELECT h.scope,h.id " UNSENT_RUNS
+                       "AND json_extract(h.run,'$.completedAt') IS NULL AND EXISTS("
+                       "SELECT 1 FROM local_installation_study_history later,json_each(later.commands) command "
+                       "WHERE later.scope=h.scope AND later.route_id=h.route_id "
+                       "AND json_extract(command.value,'$.payload.expectedActiveId')=h.id)",
+                       scope));
+    TRY_LET(const auto runs,
+            rows(connection,
+                 "SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id) " UNSENT_RUNS
+                 "ORDER BY json_extract(h.run,'$.completedAt') IS NULL,json_extract(h.run,'$.startedAt'),h.id",
+                 scope));
+#undef UNSENT_RUNS
+    for (const Json& run : runs) {
+        queue::Operation operation = import_operation(
+            "study_run", text(run["id"]), Json{{"deckId", run["deckId"]}, {"routeId", run["routeId"]}});
+        TRY_LET(operation.after,
+                material_edits(connection,
+                               "SELECT 'card',json_extract(item.value,'$.cardId') "
+                               "FROM local_installation_study_history h,json_each(h.run,'$.items') item "
+                               "WHERE h.scope=?1 AND h.id=?2",
+                               scope, run["id"].text(), run["deckId"].text(), run["routeId"].text()));
+        TRY(insert(transaction, scope, std::move(operation), true));
+    }
+    return {};
+}
+
+Result<void> enqueue_tests(sql::Transaction& transaction, std::int64_t scope) {
+    sql::Connection& connection = transaction.connection();
+    TRY_LET(const auto tests,
+            rows(connection,
+                 "SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id,"
+                 "'resultRouteId',json_extract(h.test,'$.resultRouteId')) FROM local_installation_test_history h "
+                 "JOIN local_decks d ON d.scope=h.scope AND d.id=h.deck_id WHERE h.scope=?1 AND NOT EXISTS("
+                 "SELECT 1 FROM local_outbox o WHERE o.scope=h.scope AND o.entity_kind='test_session' "
+                 "AND o.action='import' AND o.entity_id=h.id) ORDER BY json_extract(h.test,'$.startedAt'),h.id",
+                 scope));
+    if (tests.empty()) return {};
+
+    // A test of a route that another test put together waits for that one.
+    std::unordered_multimap<std::string, std::int64_t> makers;
+    {
+        TRY_LET(auto row, connection.query("SELECT json_extract(h.test,'$.resultRouteId') route,o.sequence "
+                                           "FROM local_installation_test_history h JOIN local_outbox o "
+                                           "ON o.scope=h.scope AND o.entity_kind='test_session' AND o.action='import' "
+                                           "AND o.entity_id=h.id WHERE h.scope=? AND route IS NOT NULL",
+                                           scope));
+        while (true) {
+            TRY_LET(const bool found, row.step());
+            if (!found) break;
+            TRY_LET(std::string route, row.text(0));
+            TRY_LET(const std::int64_t sequence, row.integer(1));
+            makers.emplace(std::move(route), sequence);
+        }
+    }
+    for (const Json& test : tests) {
+        queue::Operation operation = import_operation(
+            "test_session", text(test["id"]), Json{{"deckId", test["deckId"]}, {"routeId", test["routeId"]}});
+        TRY_LET(operation.after,
+                material_edits(connection,
+                               "SELECT 'card',json_extract(attempt.value,'$.definition.card.id') "
+                               "FROM local_installation_test_history h,json_each(h.test,'$.attempts') attempt "
+                               "WHERE h.scope=?1 AND h.id=?2",
+                               scope, test["id"].text(), test["deckId"].text(), test["routeId"].text()));
+        const auto [begin, end] = makers.equal_range(text(test["routeId"]));
+        std::transform(begin, end, std::back_inserter(operation.after), [](const auto& maker) { return maker.second; });
+        TRY_LET(const std::int64_t sequence, insert(transaction, scope, std::move(operation), true));
+        if (test["resultRouteId"].is_string()) makers.emplace(text(test["resultRouteId"]), sequence);
+    }
+    return {};
+}
+
+}  // namespace library::installation_history
