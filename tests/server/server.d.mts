@@ -12,10 +12,28 @@ export interface Answer {
 }
 export type Route = (request: Request) => Answer | Promise<Answer>
 
-export function startServer(routes?: Record<string, Route>): Promise<{
+/** Members: account/faults.mjs. */
+export interface Fault {
+  match: string
+  skip?: number
+  times?: number
+  delay?: number
+  drop?: 'before' | 'after'
+  answer?: Answer
+  receipt?: { status: string; code?: string }
+  cut?: number
+}
+
+export interface Server {
   origin: string
+  /** The file with its authority's certificate. */
   certificates: string
   requests: Request[]
   routes: Record<string, Route>
+  faults: Fault[]
+  /** What tests may do to it; each is in the `actions` of a file in account/. */
+  do: Record<string, (...args: any[]) => any>
   close(): void
-}>
+}
+
+export function startServer(routes?: Record<string, Route>, options?: { port?: number }): Promise<Server>

@@ -9,9 +9,7 @@ const MAX_TEXT = 16 * 1024 * 1024
  * `actions.expireSnapshots` forgets all of them.
  */
 export function freeze(service, owner, records, head) {
-  service.frozen ??= new Map()
-  service.lastToken = (service.lastToken ?? 0) + 1
-  const token = `s${service.lastToken}`
+  const token = `s${++service.lastToken}`
   // Pages start only where one ended before.
   service.frozen.set(token, { owner, records, head, starts: new Set([0]), expires: service.now() + LIFETIME })
   return token
@@ -19,7 +17,7 @@ export function freeze(service, owner, records, head) {
 
 /** The page at `offset` (absent: 0). `offset` in the answer counts what was delivered so far. */
 export function frozenPage(service, owner, token, offset, size) {
-  const list = service.frozen?.get(token)
+  const list = service.frozen.get(token)
   const start = offset ?? 0
   if (list?.owner !== owner || list.expires <= service.now() || !list.starts.has(start)) throw new Refusal(410)
   const page = []

@@ -37,7 +37,11 @@ export class Refusal extends Error {
   }
 }
 
-const OPEN = new Set(['POST /device-sessions/login', 'POST /device-sessions/refresh', 'DELETE /device-sessions/current'])
+const OPEN = new Set([
+  'POST /device-sessions/login',
+  'POST /device-sessions/refresh',
+  'DELETE /device-sessions/current',
+])
 /** Signed in are all requests to the two scopes, but those that make or end a session. */
 export const needsSession = (route) => /^\w+ \/(device-sessions|sync)(\/|$)/.test(route) && !OPEN.has(route)
 
@@ -55,7 +59,8 @@ export function findRoute(routes, method, path) {
       params[name.slice(1)] = canonicalId(decodeURIComponent(parts[at]))
       return parts[at] !== ''
     })
-    if (fits && (!best || Object.keys(params).length < Object.keys(best.params).length)) best = { route, handler, params }
+    if (fits && (!best || Object.keys(params).length < Object.keys(best.params).length))
+      best = { route, handler, params }
   }
   return best
 }

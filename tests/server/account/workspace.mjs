@@ -1,5 +1,4 @@
 // A workspace: its entities, the log that devices pull, and the one counter all numbers in it come from.
-import { hooks } from './service.mjs'
 
 /**
  * @typedef {object} Entity
@@ -29,6 +28,17 @@ export class Workspace {
     this.receipts = new Map()
     /** Withdrawn decks: id → 'blocked' or 'deleted'. */
     this.withdrawn = new Map()
+    /** Images by their id: {assetId, bytesHash, mimeType, byteCount}. */
+    this.images = new Map()
+    /** Card → the server's ids of its questions and answers, by the keys the devices gave them. */
+    this.questionIds = new Map()
+    /** Default routes that came with their deck; a device's own default route takes their place. */
+    this.automaticRoutes = new Set()
+    /** Cursors below it are no longer known. */
+    this.oldest = 0
+    /** For learning.mjs: the newest completed test, {id, completedAt}. */
+    this.latestTest = null
+    this.turn = Promise.resolve()
     /** For learning.mjs and programs.mjs, each under a member of its own. */
     this.learning = {}
     this.programs = {}
@@ -51,9 +61,14 @@ export class Workspace {
     return this.sequence
   }
 
-  /** @returns {Entity | undefined} also when deleted */
+  /** An entity of this workspace, deleted or not. @returns {Entity | undefined} */
+  own(kind, id) {
+    return this.entities.get(`${kind} ${String(id).toUpperCase()}`)
+  }
+
+  /** An entity of this workspace or of the catalog, deleted or not. @returns {Entity | undefined} */
   get(kind, id) {
-    return this.entities.get(`${kind} ${id}`)
+    return this.own(kind, id) ?? this.service.catalog.own(kind, id)
   }
 
   /** @returns {Entity | undefined} */
@@ -62,29 +77,68 @@ export class Workspace {
     return entity?.action === 'upsert' ? entity : undefined
   }
 
-  /** Living entities of a kind, in the order of their creation. @returns {Entity[]} */
+  /** Living entities of the workspace, or of one deck (also of the catalog), oldest first. @returns {Entity[]} */
   all(kind, deckId) {
-    return [...this.entities.values()].filter(
+    const { catalog } = this.service
+    const home = deckId && !this.own('deck', deckId) && catalog.own('deck', deckId) ? catalog : this
+    return [...home.entities.values()].filter(
       (entity) => entity.kind === kind && entity.action === 'upsert' && (!deckId || entity.deckId === deckId),
     )
   }
 
+  /** Does asynchronous work when all earlier such work is done. */
+  inTurn(work) {
+    const result = this.turn.then(work)
+    this.turn = result.catch(() => {})
+    return result
+  }
+
   /**
    * Writes a new version of an entity: `change` = {kind, id, deckId, action, data}. A side effect of another entity's
-   * change (`aside`) leaves `edited`, so that edits made offline meanwhile don't conflict with it.
+   * change (`aside`) leaves `edited`, so that edits made offline meanwhile don't conflict with it. `learning`: the
+   * device says that it changes what is learned.
    */
-  record(change, { aside = false } = {}) {
-    const before = this.get(change.kind, change.id)
+  record(change, { aside = false, learning = false } = {}) {
+    const before = this.own(change.kind, change.id)
     const revision = this.next()
     const data = change.data ?? before?.data
     const edited = aside && before ? before.edited : revision
-    const entity = { ...change, data, revision, edited, recordedAt: this.service.now() }
-    this.entities.set(`${change.kind} ${change.id}`, entity)
+    const { kind, id, deckId, action } = change
+    const entity = { kind, id, deckId, action, revision, edited, recordedAt: this.service.now(), data }
+    this.entities.set(`${kind} ${id.toUpperCase()}`, entity)
     this.log.push(recordOf(entity))
+    const learned = learning || materialOf(before) !== materialOf(entity)
+    if (learned) this.learningPosition = revision
+    if (learned || [before, entity].some((version) => version?.data?.bundle?.recallItems.length > 0)) {
+      this.reviewPosition = revision
+    }
     // The subject of learning decides which runs a change interrupts.
-    hooks.recorded(this, entity, before)
+    this.service.hooks.recorded(this, entity, before)
     return entity
   }
+
+  /** Changes members of an entity's data as a side effect. */
+  amend(entity, data) {
+    return this.record({ ...entity, data: { ...entity.data, ...data } }, { aside: true })
+  }
+
+  remove(entity) {
+    return this.record({ ...entity, action: 'deleted' })
+  }
+}
+
+/** What learning depends on: the questions of a card, the order of a route. Titles don't count. */
+function materialOf(entity) {
+  if (entity?.action !== 'upsert') return ''
+  const { data } = entity
+  if (entity.kind === 'card') return JSON.stringify(data.bundle.quizzes)
+  if (entity.kind !== 'route') return ''
+  const cards = (items) => items.map(({ cardId }) => cardId)
+  return JSON.stringify([
+    data.quizPolicy,
+    data.sections.map(({ id, items }) => [id, cards(items)]),
+    cards(data.unsectionedItems),
+  ])
 }
 
 /** What devices get of an entity. */
