@@ -1,5 +1,5 @@
-import { spawn, type ChildProcess } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { execFile, spawn, type ChildProcess } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { crc32, deflateSync } from 'node:zlib'
@@ -17,6 +17,13 @@ function firstLine(child: ChildProcess, what: string) {
   })
 }
 
+// Starts no service by itself: the developer's own keyring and settings stay out of it.
+const busConfiguration = `<busconfig>
+  <type>session</type>
+  <listen>unix:tmpdir=/tmp</listen>
+  <policy context="default"><allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy>
+</busconfig>`
+
 /** A display and the two message buses, without anything of the developer's own desktop. */
 export class Desk {
   private constructor(
@@ -29,7 +36,8 @@ export class Desk {
     const piped = { stdio: ['ignore', 'pipe', 'ignore'] as ['ignore', 'pipe', 'ignore'] }
     const folder = mkdtempSync(join(tmpdir(), 'sorvela-desk-'))
     const screen = ['-displayfd', '1', '-fbdir', folder, '-screen', '0', `${width}x${height}x24`, '-nolisten', 'tcp']
-    const bus = ['--session', '--nofork', '--nopidfile', '--print-address=1']
+    writeFileSync(join(folder, 'bus.conf'), busConfiguration)
+    const bus = [`--config-file=${join(folder, 'bus.conf')}`, '--nofork', '--nopidfile', '--print-address=1']
     const children = [
       spawn('Xvfb', screen, piped),
       spawn('dbus-daemon', bus, piped),
@@ -51,6 +59,25 @@ export class Desk {
       TZ: process.env.TZ ?? 'Europe/Moscow',
     }
     return new Desk(env, children, folder)
+  }
+
+  /** Opens a keyring (a Secret Service) on the session bus. It keeps its secrets in the given folder. */
+  async openKeyring(folder: string) {
+    const env = { ...process.env, ...this.env, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: this.folder }
+    const options = ['--foreground', '--unlock', '--components=secrets', `--control-directory=${this.folder}/keyring`]
+    const keyring = spawn('gnome-keyring-daemon', options, { env, stdio: ['pipe', 'ignore', 'ignore'] })
+    this.children.push(keyring)
+    keyring.stdin.end('password')
+    const ping = ['--session', '--print-reply', '--dest=org.freedesktop.secrets', '/org/freedesktop/secrets']
+    const answers = () =>
+      new Promise((done) =>
+        execFile('dbus-send', [...ping, 'org.freedesktop.DBus.Peer.Ping'], { env }, (error) => done(!error)),
+      )
+    for (let attempt = 0; !(await answers()); ++attempt) {
+      if (attempt === 100) throw new Error('the keyring does not start')
+      await new Promise((done) => setTimeout(done, 50))
+    }
+    return keyring
   }
 
   /** The upper left part of the display as a PNG file. */

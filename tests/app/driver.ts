@@ -37,6 +37,8 @@ export interface AppOptions {
   /** The executable; by default the driven build of this folder. */
   binary?: string
   display?: { width: number; height: number }
+  /** The account server: `await startServer()`. Brings a keyring, which belongs to the profile. */
+  server?: { origin: string; certificates: string }
   /** A touch screen and no mouse. The driver's own clicks still work. */
   touch?: boolean
 }
@@ -74,6 +76,7 @@ export class App {
     const app = new App(await Desk.open(options.display), data, options, !options.data)
     running.add(app)
     try {
+      if (options.server) await app.desk.openKeyring(data)
       await app.launch(options.args ?? [])
     } catch (error) {
       await app.close()
@@ -96,11 +99,17 @@ export class App {
   }
 
   get env(): Record<string, string> {
+    const { server } = this.options
     return {
       ...(process.env as Record<string, string>),
       ...this.desk.env,
       XDG_DATA_HOME: this.data,
       SORVELA_ANSWERS: this.answers,
+      ...(server && {
+        SORVELA_SERVER: server.origin,
+        SORVELA_SERVER_CERTIFICATES: server.certificates,
+        SORVELA_SERVER_KEY: 'A6EHv/POEL4dcN0Y50vAmWfk1jCbpQ1fHdyGZBJVMbg=',
+      }),
       ...(this.options.touch && { SORVELA_TOUCHES: this.touches }),
       ...this.options.env,
     }
