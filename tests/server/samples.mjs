@@ -1,0 +1,114 @@
+// Something to learn for whoever starts the server by hand: an own deck and one of the catalog.
+import { box, card, diagram, formula, line, table, text } from '../../config/onboarding/layout.mjs'
+import { newId } from './account/ids.mjs'
+
+/** A card with its text on the left and `aside` on a panel on the right. */
+function lesson(color, title, body, aside, questions) {
+  const { document, recallItems, quizzes } = card({
+    ...{ key: title, title, description: '', section: 'memory', ...questions },
+    blocks: [
+      box([36, 0, 31, 45], `${color}-soft`),
+      text([3, 4, 30, 6], `<h1>${title}</h1>`),
+      line([3.5, 11], [7.5, 11], `${color}-strong`),
+      text([3, 13, 30, 28], body),
+      aside,
+    ],
+  })
+  const identify = (item) => ({ ...item, id: newId() })
+  return {
+    ...{ id: newId(), title, description: '', document, meta: { tags: [] } },
+    recallItems: recallItems.map(identify),
+    quizzes: quizzes.map((quiz) => identify({ ...quiz, items: quiz.items.map(identify) })),
+  }
+}
+
+const cell = [
+  lesson(
+    'teal',
+    'Клетка',
+    '<p>Клетка — самая малая живая часть организма. Она питается, растёт и делится сама.</p>' +
+      '<p>У растений, животных и грибов клетки устроены похоже: оболочка, цитоплазма и ядро.</p>',
+    diagram(
+      [38, 12, 27, 20],
+      'flowchart TD\n  A[Клетка] --> B[Мембрана]\n  A --> C[Цитоплазма]\n  A --> D[Ядро]',
+      'Части клетки: мембрана, цитоплазма и ядро.',
+    ),
+    {
+      recall: [['Из чего состоит клетка?', 'Из мембраны, цитоплазмы и ядра.']],
+      quizzes: [['Где хранится ДНК?', ['* В ядре', 'В мембране // Мембрана отделяет клетку от среды.']]],
+    },
+  ),
+  lesson(
+    'teal',
+    'Мембрана',
+    '<p>Мембрана отделяет клетку от среды, но не запирает её: вода и кислород проходят, крупные молекулы — только через ' +
+      'особые каналы.</p>',
+    table(
+      [38, 14, 27, 14],
+      [
+        ['Проходит само', 'Нужен канал'],
+        ['Кислород', 'Глюкоза'],
+        ['Углекислый газ', 'Ионы натрия'],
+      ],
+    ),
+    {
+      recall: [['Что проходит через мембрану без каналов?', 'Кислород, углекислый газ и понемногу вода.']],
+      quizzes: [['Что проходит через мембрану само?', ['* Кислород', 'Глюкоза // Ей нужен белок-переносчик.']]],
+    },
+  ),
+  lesson(
+    'teal',
+    'Дыхание клетки',
+    '<p>В митохондриях клетка окисляет глюкозу и запасает энергию в молекулах АТФ.</p>' +
+      '<p>Отходы — углекислый газ и вода: их мы и выдыхаем.</p>',
+    formula([38, 19, 27, 6], 'C_6H_{12}O_6 + 6O_2 \\to 6CO_2 + 6H_2O', { fontSize: 'small' }),
+    {
+      recall: [['Где клетка получает энергию из глюкозы?', 'В митохондриях.']],
+      quizzes: [['Что получается при дыхании клетки?', ['* Углекислый газ и вода', 'Кислород // Он расходуется.']]],
+    },
+  ),
+]
+
+const planets = [
+  lesson(
+    'apricot',
+    'Планеты земной группы',
+    '<p>Меркурий, Венера, Земля и Марс невелики и тверды. Они ближе всех к Солнцу.</p>',
+    table(
+      [38, 13, 27, 18],
+      [
+        ['Планета', 'Сутки'],
+        ['Меркурий', '176 земных'],
+        ['Венера', '117 земных'],
+        ['Марс', '24 ч 40 мин'],
+      ],
+    ),
+    { recall: [['Назовите планеты земной группы.', 'Меркурий, Венера, Земля, Марс.']] },
+  ),
+  lesson(
+    'apricot',
+    'Планеты-гиганты',
+    '<p>Юпитер, Сатурн, Уран и Нептун состоят в основном из газов и льдов. У каждой из них есть кольца.</p>',
+    diagram([38, 14, 27, 14], 'flowchart TD\n  A[Юпитер] --> B[Сатурн]\n  B --> C[Уран]\n  C --> D[Нептун]', ''),
+    {
+      quizzes: [
+        ['У какой планеты есть кольца?', ['* У Сатурна', '* У Юпитера // Тонкие, их открыл «Вояджер-1».', 'У Марса']],
+      ],
+    },
+  ),
+]
+
+/** Gives the account of anna@example.org something to work with. */
+export async function addSamples(server) {
+  const change = (kind, id, payload) => server.do.change('anna@example.org', kind, id, 'create', payload)
+  const [folder, deck] = [newId(), newId()]
+  await change('folder', folder, { title: 'Естественные науки', parentId: null })
+  await change('deck', deck, {
+    ...{ deckKind: 'deck', lineId: newId(), title: 'Биология клетки', folderId: folder },
+    description: 'Три карточки о том, как устроена и чем живёт клетка.',
+  })
+  for (const each of cell) {
+    await change('card', each.id, { bundle: { ...each, deckId: deck, assets: [], links: [] }, assetRefs: [] })
+  }
+  await server.do.catalogDeck({ title: 'Солнечная система', description: 'Восемь планет.', cards: planets })
+}
