@@ -1,9 +1,10 @@
 import { characterCount } from '../bundle'
 import { normalizeLineEnds } from '../richText'
+import { isTooLarge } from './diagramSize'
 
 export interface InvalidDiagram {
   status: 'invalid'
-  message: 'empty' | 'too-long' | 'control-character' | 'unsupported-directive' | 'invalid'
+  message: 'empty' | 'too-large' | 'control-character' | 'unsupported-directive' | 'invalid'
   /** 1-based line of a parse error. */
   line?: number
 }
@@ -27,8 +28,9 @@ export function checkDiagramSource(text: string): InvalidDiagram | undefined {
   const source = normalizeLineEnds(text)
   const invalid = (message: InvalidDiagram['message']): InvalidDiagram => ({ status: 'invalid', message })
   if (!source.trim()) return invalid('empty')
-  if (characterCount(source) > 20_000) return invalid('too-long')
+  if (characterCount(source) > 20_000) return invalid('too-large')
   if (controlCharacter.test(source)) return invalid('control-character')
   if (unsupported.some((pattern) => pattern.test(source))) return invalid('unsupported-directive')
+  if (isTooLarge(source)) return invalid('too-large')
   return undefined
 }

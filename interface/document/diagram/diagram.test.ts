@@ -7,7 +7,7 @@ test.each([
   ['flowchart LR\r\n  A --> B', undefined],
   ['A[Время: 10:30] --> B[данные: a, b]', undefined],
   [' \n ', 'empty'],
-  ['x'.repeat(20_001), 'too-long'],
+  ['x'.repeat(20_001), 'too-large'],
   ['A\t--> B', 'control-character'],
   ['%% {init: {}}%%\nflowchart LR', 'unsupported-directive'],
   ['---\ntitle: x\n---', 'unsupported-directive'],
@@ -16,6 +16,27 @@ test.each([
   ['A[javascript:x]', 'unsupported-directive'],
   ['A[data:text/html,x]', 'unsupported-directive'],
 ])('%.40s is checked as %s', (source, message) => expect(checkDiagramSource(source)?.message).toBe(message))
+
+const many = (amount: number, line: string) => Array(amount).fill(line).join('\n')
+test.each([
+  ['mindmap\n' + many(200, '  a'), true],
+  ['mindmap\n' + many(4000, '  a'), false],
+  ['flowchart LR\n' + many(400, 'A --> B'), true],
+  ['flowchart LR\n' + many(3000, 'A'), false],
+  ['flowchart LR\nA' + ' & B'.repeat(3000), false],
+  ['classDiagram\nclass A {\n' + many(300, '  +x : int') + '\n}', true],
+  ['block-beta\n  a space:90000000 b', false],
+  ['packet-beta\n0-15: "Порт 90000000"', true],
+  ['packet-beta\n0-90000000: "x"', false],
+  ['gantt\n  План 90000000 :a, 2026-01-01, 900d', true],
+  ['gantt\n  excludes weekends\n  A :2026-01-01, 900d\n  B :2026-01-01, 2027-01-01', true],
+  ['gantt\n  excludes 2026-01-01\n  A :2026-01-01, 90000000d', false],
+  ['gantt\n  excludes 2026-01-01\n  A :2026-01-01, 9999-01-01', false],
+  ['flowchart LR\nA["$$\\begin{matrix}a&b\\\\c&d\\end{matrix}$$"]', true],
+  ['flowchart LR\nA["$$\\begin{matrix}' + 'a&'.repeat(900) + '\\end{matrix}$$"]', false],
+])('%.60s is drawn: %s', (source, drawn) =>
+  expect(checkDiagramSource(source)?.message).toBe(drawn ? undefined : 'too-large'),
+)
 
 test('a rewritten flowchart keeps the look of what is left', () => {
   const previous = `flowchart LR

@@ -12,8 +12,35 @@ export type DiagramResult =
 /** The one font every installation has: labels are measured before they are placed. */
 const diagramFont = '"Inter Variable", Inter, sans-serif'
 
+/** These kinds don't ask for the common font. */
+const c4Fonts = Object.fromEntries(
+  ['person', 'system', 'container', 'component']
+    .flatMap((kind) => (kind === 'person' ? [kind] : [kind, `${kind}_db`, `${kind}_queue`]))
+    .flatMap((kind) => [kind, `external_${kind}`])
+    .concat('boundary', 'message')
+    .map((part) => [`${part}FontFamily`, diagramFont]),
+)
+
 /** They would have the colour of the boxes behind them. */
 const journeyLabels = 'text.task, text.journey-section'
+
+/**
+ * Slices of a pie, in order: the renderer's own are partly white. All are light enough for the dark text on them.
+ * Its dark theme has colours of its own that are fine.
+ */
+const colourful =
+  '#7ea2d6 #e8bc4a #65ad8c #d9829e #a9a4d3 #e5a55c #59b7c1 #b3b55a #dd8e6f #8fc1e3 #91b269 #c5a77d'.split(' ')
+const slices: Partial<Record<DiagramTheme, string[]>> = {
+  neutral: '#94a3b8 #d0d7df #8794a1 #b9c3cf #a9a9a9 #c9cdd2'.split(' '),
+  forest: '#65ad8c #b5cf93 #b3b55a #7cc0b4 #aac9be #e8d27a'.split(' '),
+}
+
+function pieColours(theme: DiagramTheme): Record<string, string> {
+  if (theme === 'dark') return {}
+  const colours = slices[theme] ?? colourful
+  const numbered = Array.from({ length: 12 }, (_, index) => [`pie${index + 1}`, colours[index % colours.length]])
+  return { ...Object.fromEntries(numbered), pieOpacity: '1', pieStrokeColor: '#fff', pieOuterStrokeWidth: '0' }
+}
 
 function settings(theme: DiagramTheme, profile?: DiagramLayoutProfile): MermaidConfig {
   const compact = profile === 'compact-flowchart' ? { nodeSpacing: 24, rankSpacing: 24, padding: 10 } : {}
@@ -27,10 +54,17 @@ function settings(theme: DiagramTheme, profile?: DiagramLayoutProfile): MermaidC
     logLevel: 'fatal',
     theme,
     flowchart: { htmlLabels: false, useMaxWidth: false, ...compact },
-    c4: { diagramMarginX: 20, diagramMarginY: 8, c4ShapeMargin: 24, c4ShapePadding: 12, messageFontSize: 14 },
+    c4: {
+      ...c4Fonts,
+      diagramMarginX: 20,
+      diagramMarginY: 8,
+      c4ShapeMargin: 24,
+      c4ShapePadding: 12,
+      messageFontSize: 14,
+    },
     packet: { bitsPerRow: 16 },
     // The usual labels in foreign objects do not pass the renderer's own strict filter.
-    journey: { textPlacement: 'tspan' },
+    journey: { textPlacement: 'tspan', taskFontFamily: diagramFont, titleFontFamily: diagramFont },
     // Otherwise as wide as the window: the same card would differ from screen to thumbnail.
     gantt: { useWidth: 800, axisFormat: '%d.%m' },
     fontFamily: diagramFont,
@@ -96,6 +130,7 @@ async function draw(
 
   try {
     if (profile && type.startsWith('flowchart')) mermaid.initialize(settings(theme, profile))
+    if (type === 'pie') mermaid.initialize({ ...settings(theme), themeVariables: pieColours(theme) })
     const { svg } = await mermaid.render(id, source)
     const safe = sanitizeDiagramSvg(svg)
     return safe ? { status: 'ready', svg: safe } : { status: 'error', message: 'unsafe-svg' }

@@ -87,6 +87,7 @@ export const ru = {
 
   'diagram.invalid': 'Диаграмма содержит ошибку',
   'diagram.invalidLine': 'Диаграмма содержит ошибку в строке {line}',
+  'diagram.tooLarge': 'Диаграмма слишком большая: разделите её на несколько',
   'diagram.overflow': 'Диаграмма не помещается в блок',
   'diagram.loadError': 'Не удалось построить диаграмму',
   'diagram.loading': 'Подготовка диаграммы…',

@@ -2,6 +2,8 @@ import katex from 'katex'
 import { characterCount } from '../bundle'
 
 export const maxLatexLength = 5000
+/** Cells cost far more than signs: a card full of wide matrices would hold up the window. */
+const maxCells = 500
 
 export type FormulaResult =
   | { status: 'ready'; html: string }
@@ -31,6 +33,7 @@ export function renderFormula(latex: string, displayMode = true): FormulaResult 
 function render(latex: string, displayMode: boolean): FormulaResult {
   if (!latex.trim()) return { status: 'invalid', message: 'empty' }
   if (characterCount(latex) > maxLatexLength) return { status: 'invalid', message: 'too-long' }
+  if ((latex.match(/&|\\\\/g)?.length ?? 0) > maxCells) return { status: 'invalid', message: 'too-long' }
   if (unsupportedCommand.test(latex)) return { status: 'invalid', message: 'unsupported-command' }
   try {
     const html = katex.renderToString(latex, {
