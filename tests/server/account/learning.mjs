@@ -6,7 +6,6 @@ import { learningRecords } from './learning/records.mjs'
 import { reviewEvent } from './learning/reviews.mjs'
 import { studyRun } from './learning/study.mjs'
 import { testSession } from './learning/tests.mjs'
-import { conflict } from './push.mjs'
 import { Refusal } from './routing.mjs'
 
 const PAGE = 10
@@ -21,10 +20,10 @@ function snapshot({ service, workspace, user, params, body }) {
   if (!token) {
     const records = learningRecords(workspace, user, deck, { review, eligibility })
     const head = {
-      cursor: `g${service.generation}:${workspace.sequence}`,
+      cursor: service.cursor(workspace),
       position: workspace.sequence,
-      timezone: user.timezone ?? 'UTC',
-      extendedTestHistory: user.extendedHistory !== false,
+      timezone: user.timezone,
+      extendedTestHistory: user.extendedHistory,
       ...(review && { reviewVersions: { algorithm: 1, parameters: 1, eligibility } }),
     }
     token = freeze(service, owner, structuredClone(records), head)
@@ -33,19 +32,14 @@ function snapshot({ service, workspace, user, params, body }) {
   return { version: 1, deckId: deck.id, snapshotToken: token, ...head, offset, hasMore, changes: page }
 }
 
-/** Learning belongs to a deck, and ends with it. */
-const inDeck = (handle) => (push) => {
-  const deck = push.workspace.get('deck', push.envelope.payload.deckId)
-  return deck?.action === 'deleted' ? conflict('deleted') : handle(push)
-}
 const imports = (imported, handle) => (push) => (push.envelope.action === 'import' ? imported(push) : handle(push))
 
 export const routes = [['POST /sync/learning/:deck/snapshot', snapshot]]
 export const kinds = {
-  study_run: inDeck(imports(importedRun, studyRun)),
-  test_session: inDeck(imports(importedTest, testSession)),
-  study_open: inDeck(studyOpen),
-  review_event: inDeck(reviewEvent),
+  study_run: imports(importedRun, studyRun),
+  test_session: imports(importedTest, testSession),
+  study_open: studyOpen,
+  review_event: reviewEvent,
 }
 export const actions = {}
-export const hooks = { recorded, cardReceived }
+export const hooks = { recorded, cardReceived, snapshotsExpired: (service) => service.frozen?.clear() }

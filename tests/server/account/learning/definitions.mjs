@@ -119,14 +119,22 @@ export function definitionsOf(route, cardOf) {
   }
 }
 
+const revisions = new WeakMap()
+
+/** Routes are compared at every edit of a card: each card's questions are hashed once. */
+function revisionsOf(card) {
+  const { bundle } = card.data
+  if (!revisions.has(bundle)) {
+    const questions = (bundle.quizzes ?? []).filter(isActive).map((quiz) => questionOf(quiz, card))
+    revisions.set(bundle, questions.map(quizRevision))
+  }
+  return revisions.get(bundle)
+}
+
 /** All that must not change under a learner: policy, sections, questions. Titles and loose cards may. */
 export function conditionsOf(route, cardOf) {
   const parts = partsOf(route, cardOf)
-  const quizzes = parts.flatMap(({ entries }) =>
-    entries.flatMap(({ card }) =>
-      (card.data.bundle.quizzes ?? []).filter(isActive).map((quiz) => quizRevision(questionOf(quiz, card))),
-    ),
-  )
+  const quizzes = parts.flatMap(({ entries }) => entries.flatMap(({ card }) => revisionsOf(card)))
   const sections = parts.flatMap(({ section, entries }) =>
     section ? [[section.id, entries.map(({ card }) => card.id)]] : [],
   )

@@ -2,10 +2,10 @@
 import { engines } from '../engines.mjs'
 import { applied, conflict, rejected } from '../push.mjs'
 import { checksum } from '../canonical.mjs'
-import { activeOf, cardsOf, learningOf } from './material.mjs'
+import { activeOf, cardsOf, learningOf, watchRoute } from './material.mjs'
 import { definitionsOf } from './definitions.mjs'
 import { keepQuestion, refusable } from './study.mjs'
-import { makeResultRoute, sectionsOf } from './tests.mjs'
+import { makeResultRoute, noteLatest, sectionsOf } from './tests.mjs'
 
 /** An attempt comes with the revision of its question instead of the question. */
 function attemptsOf(workspace, rules, attempts, sectionOf) {
@@ -40,6 +40,7 @@ async function importRun({ workspace, envelope }) {
   const structure = { ...definitionsOf(route, cardsOf(workspace)).study.route, quizPolicy: payload.quizPolicy }
   const state = { id, route: structure, items, currentItemId, currentAttemptId, startedAt, lastOpenedAt, completedAt }
   const status = completedAt ? 'completed' : activeOf(learning.runs, routeId) ? 'interrupted' : 'active'
+  watchRoute(workspace, route)
   const revision = workspace.touchLearning()
   learning.runs.set(id, { id, routeId, deckId, structure, state, status, interruptedReason: null, revision })
   return applied(revision)
@@ -48,7 +49,7 @@ async function importRun({ workspace, envelope }) {
 /** The device's own copy of the route has no title that travels. */
 function resultRouteOf({ user }, kind, { id, at, sections }) {
   const when = new Date(at).toLocaleString('ru', {
-    timeZone: user.timezone ?? 'UTC',
+    timeZone: user.timezone,
     dateStyle: 'short',
     timeStyle: 'medium',
   })
@@ -94,8 +95,11 @@ async function importTest(push) {
     resultRouteId: result?.id ?? null,
     attempts,
   }
+  watchRoute(workspace, route)
   const revision = workspace.touchLearning()
-  learning.tests.set(id, { id, routeId, deckId, state, status, interruptedReason: null, revision })
+  const test = { id, routeId, deckId, state, status, interruptedReason: null, revision }
+  learning.tests.set(id, test)
+  if (status === 'completed') noteLatest(workspace, test)
   return applied(revision, result && { resultRoute: { route_id: result.id }, resultRouteRevision: result.revision })
 }
 

@@ -4,7 +4,7 @@ import { conditionsOf, definitionsOf, questionOf, quizRevision } from './definit
 /**
  * @typedef {object} Learning
  * @property {Map<string, {conditions: string | null, changedAt: number, interruptedRun: string | null}>} routes
- * @property {Map<string, Set<string>>} cardRoutes  card → routes that name it
+ *   those that devices know the definitions of
  * @property {Map<string, {definition: any, at: number}>} issued  definitions that devices got, by checksum
  * @property {Map<string, any>} questions  every question a device ever sent, by its revision
  * @property {Map<string, any>} runs
@@ -17,7 +17,7 @@ import { conditionsOf, definitionsOf, questionOf, quizRevision } from './definit
 export function learningOf(workspace) {
   const { learning } = workspace
   if (!learning.runs) {
-    for (const name of ['routes', 'cardRoutes', 'issued', 'questions', 'runs', 'tests', 'opened', 'reviews']) {
+    for (const name of ['routes', 'issued', 'questions', 'runs', 'tests', 'opened', 'reviews']) {
       learning[name] = new Map()
     }
   }
@@ -35,6 +35,7 @@ export const activeOf = (entries, route, kind) =>
 export function issueDefinitions(workspace, route) {
   const learning = learningOf(workspace)
   const definitions = definitionsOf(route, cardsOf(workspace))
+  watchRoute(workspace, route)
   for (const definition of Object.values(definitions)) {
     learning.issued.set(definition.checksum, { definition, at: workspace.sequence })
   }
@@ -52,16 +53,20 @@ export function issuedDefinition(workspace, routeId, checksum) {
   return route === routeId && found.at >= (routes.get(routeId)?.changedAt ?? 0) ? found.definition : null
 }
 
+const conditionsNow = (workspace, route) => (route ? conditionsOf(route, cardsOf(workspace)) : null)
+
+/** From now on changes of the route count: somebody may study by it. */
+export function watchRoute(workspace, route) {
+  const { routes } = learningOf(workspace)
+  if (routes.has(route.id)) return
+  routes.set(route.id, { conditions: conditionsNow(workspace, route), changedAt: 0, interruptedRun: null })
+}
+
 function checkRoute(workspace, routeId, revision) {
   const learning = learningOf(workspace)
-  const route = workspace.living('route', routeId)
-  const conditions = route ? conditionsOf(route, cardsOf(workspace)) : null
   const known = learning.routes.get(routeId)
-  if (!known) {
-    learning.routes.set(routeId, { conditions, changedAt: 0, interruptedRun: null })
-    return
-  }
-  if (known.conditions === conditions) return
+  const conditions = known && conditionsNow(workspace, workspace.living('route', routeId))
+  if (!known || known.conditions === conditions) return
   Object.assign(known, { conditions, changedAt: revision })
   for (const entries of [learning.runs, learning.tests]) {
     for (const entry of entries.values()) {
@@ -74,48 +79,18 @@ function checkRoute(workspace, routeId, revision) {
   }
 }
 
-const moved = (workspace, revision, { learning }) => {
-  if (learning) workspace.learningPosition = Math.max(workspace.learningPosition, revision)
-  workspace.reviewPosition = Math.max(workspace.reviewPosition, revision)
-}
-
-const quizzesOf = (entity) =>
-  entity?.action === 'upsert'
-    ? JSON.stringify((entity.data.bundle.quizzes ?? []).filter((q) => q.isActive !== false))
-    : null
-const cardIdsOf = ({ data }) =>
-  [...(data.sections ?? []).flatMap((section) => section.items ?? []), ...(data.unsectionedItems ?? [])].map(
-    (item) => item.cardId,
+const names = (route, cardId) =>
+  [...route.data.sections.flatMap((section) => section.items), ...route.data.unsectionedItems].some(
+    (item) => item.cardId === cardId,
   )
-const layoutOf = (entity) =>
-  entity?.action === 'upsert'
-    ? JSON.stringify([
-        entity.data.quizPolicy,
-        (entity.data.sections ?? []).map((section) => [section.id, section.items?.map((item) => item.cardId)]),
-        entity.data.unsectionedItems?.map((item) => item.cardId),
-      ])
-    : null
 
-/** An entity got a new version. */
+/** An entity got a new version: runs by the old questions may have to end. */
 export function recorded(workspace, entity, before) {
-  const learning = learningOf(workspace)
-  if (entity.kind === 'card') {
-    const changed = quizzesOf(entity) !== quizzesOf(before)
-    const recalls = [entity, before].some((version) => version?.data?.bundle?.recallItems?.length > 0)
-    if (changed || recalls) moved(workspace, entity.revision, { learning: changed })
-    if (changed)
-      for (const route of learning.cardRoutes.get(entity.id) ?? []) checkRoute(workspace, route, entity.revision)
-  }
-  if (entity.kind === 'route' && layoutOf(entity) !== layoutOf(before)) {
-    moved(workspace, entity.revision, { learning: true })
-    if (before) for (const card of cardIdsOf(before)) learning.cardRoutes.get(card)?.delete(entity.id)
-    if (entity.action === 'upsert') {
-      for (const card of cardIdsOf(entity)) {
-        if (!learning.cardRoutes.has(card)) learning.cardRoutes.set(card, new Set())
-        learning.cardRoutes.get(card).add(entity.id)
-      }
-    }
-    checkRoute(workspace, entity.id, entity.revision)
+  if (entity.kind === 'route') checkRoute(workspace, entity.id, entity.revision)
+  if (entity.kind !== 'card' || !before) return
+  for (const routeId of learningOf(workspace).routes.keys()) {
+    const route = workspace.living('route', routeId)
+    if (route && names(route, entity.id)) checkRoute(workspace, routeId, entity.revision)
   }
 }
 

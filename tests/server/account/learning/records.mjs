@@ -1,4 +1,5 @@
 // What devices get of a deck's learning.
+import { cardsIn } from '../library.mjs'
 import { issueDefinitions, learningOf } from './material.mjs'
 import { recallRevision, reviewOf } from './reviews.mjs'
 
@@ -68,22 +69,11 @@ function openedItems(workspace) {
   return items
 }
 
-/** The newest finished test: the only one whose answers an account without extended history may see. */
-export function historyAccess(workspace, user) {
-  const finished = [...learningOf(workspace).tests.values()].filter((test) => test.status === 'completed')
-  const key = (test) => `${test.state.completedAt} ${test.id}`
-  const latest = finished.reduce((best, test) => (!best || key(test) > key(best) ? test : best), null)
-  return {
-    extendedHistory: user.extendedHistory !== false,
-    latestId: latest?.id ?? null,
-    latestCompletedAt: latest?.state.completedAt ?? null,
-  }
-}
-
-function testRecord(test, deckTitle, access) {
+function testRecord(workspace, user, test, deckTitle) {
   const { id, routeId, state, status, interruptedReason, revision } = test
   const { kind, routeTitle, startedAt, completedAt } = state
-  const open = access.extendedHistory || kind === 'diagnostic' || status === 'active' || id === access.latestId
+  const isLatest = id === workspace.latestTest?.id
+  const open = user.extendedHistory || kind === 'diagnostic' || status === 'active' || isLatest
   const snapshot = {
     definitionRevisionId: state.checksum,
     canSkip: state.canSkip,
@@ -117,19 +107,12 @@ function reviewRecords(workspace, card, { eligible, all }) {
   })
 }
 
-/** The cards of a deck, or those that a selection lists. */
-const cardsIn = (workspace, deck) =>
-  deck.data.kind === 'selection'
-    ? deck.data.cardIds.flatMap((id) => workspace.living('card', id) ?? [])
-    : workspace.all('card', deck.id)
-
 /** All learning records of a deck. `review` and `eligibility` tell what the device can read. */
 export function learningRecords(workspace, user, deck, { review, eligibility }) {
   const learning = learningOf(workspace)
   const ofDeck = (entries) => [...entries.values()].filter((entry) => entry.deckId === deck.id)
   const routes = workspace.all('route', deck.id)
   const runs = ofDeck(learning.runs)
-  const access = historyAccess(workspace, user)
   const opened = openedItems(workspace)
   const openedCards = new Set([...opened.values()].map((item) => item.cardId))
   const routeIds = new Set(routes.map((route) => route.id))
@@ -152,7 +135,7 @@ export function learningRecords(workspace, user, deck, { review, eligibility }) 
         revision,
         data: { routeId, routeItemId: id, openedAt, lastOpenedAt },
       })),
-    ...ofDeck(learning.tests).map((test) => testRecord(test, deck.data.title, access)),
+    ...ofDeck(learning.tests).map((test) => testRecord(workspace, user, test, deck.data.title)),
     ...(review
       ? cardsIn(workspace, deck).flatMap((card) =>
           reviewRecords(workspace, card, { eligible: openedCards.has(card.id), all: eligibility }),

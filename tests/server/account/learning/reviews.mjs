@@ -75,8 +75,8 @@ export async function addRating(workspace, item, operationId, payload) {
   return { revision, review: { state, fromUtc: payload.timelineFromUtc ?? payload.actionUtc, timeline: changed } }
 }
 
-export function recallItemOf(workspace, id) {
-  for (const card of workspace.all('card')) {
+function recallItemOf(workspace, deckId, id) {
+  for (const card of workspace.all('card', deckId)) {
     const item = card.data.bundle.recallItems?.find((each) => each.id === id && each.isActive !== false)
     if (item) return { card, item }
   }
@@ -98,7 +98,7 @@ export async function reviewEvent(push) {
   const { algorithmVersion, parametersVersion, rating } = payload
   if (algorithmVersion !== 1 || parametersVersion !== 1) return rejected('review_algorithm_incompatible')
   if (!['again', 'hard', 'good', 'easy'].includes(rating)) return rejected('validation')
-  const found = recallItemOf(workspace, id)
+  const found = recallItemOf(workspace, payload.sourceDeckId, id)
   if (action === 'rate') {
     const refusal = checkedRating(push, payload)
     if (refusal) return rejected(refusal)

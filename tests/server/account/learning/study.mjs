@@ -24,7 +24,7 @@ export async function refusable(step) {
     return await step()
   } catch (failure) {
     if (failure.constructor !== Error) throw failure
-    return rejected('validation', { step: [failure.message] })
+    return rejected('validation', { fields: { step: [failure.message] } })
   }
 }
 

@@ -8,6 +8,12 @@ import { actionOf, keepQuestion, outOfStep, refusable, sameQuestion } from './st
 export const sectionsOf = (definition) =>
   definition.sections.map(({ id, title, card_ids }) => ({ id, title, cardIds: card_ids }))
 
+/** Pulls name the newest finished test: the only one whose answers an account without extended history may see. */
+export function noteLatest(workspace, { id, state: { completedAt } }) {
+  const { latestTest } = workspace
+  if (!latestTest || completedAt >= latestTest.completedAt) workspace.latestTest = { id, completedAt }
+}
+
 async function create({ workspace, envelope }) {
   const { id, payload } = envelope
   const learning = learningOf(workspace)
@@ -81,6 +87,7 @@ async function step(push) {
   const { applyTestAction } = await engines()
   test.state = applyTestAction(test.state, actionOf(action, payload), payload.at)
   test.status = test.state.status
+  if (test.status === 'completed') noteLatest(workspace, test)
   test.revision = workspace.touchLearning()
   return applied(test.revision)
 }
