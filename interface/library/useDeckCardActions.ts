@@ -6,7 +6,7 @@ import { failureText } from './failure'
 import type { PickItem } from './pickItems'
 
 /** What the menu of a card and the button of a selection do to the cards of one deck. */
-export function useDeckCardActions(deck: Ref<DeckView | null>, selectionGone: () => Promise<unknown>) {
+export function useDeckCardActions(deck: Ref<DeckView>, selectionGone: () => void) {
   const { library } = useProfile()
   const ui = useUiStore()
   const error = ref('')
@@ -17,7 +17,6 @@ export function useDeckCardActions(deck: Ref<DeckView | null>, selectionGone: ()
   const chosen = shallowRef<PickItem[] | null>(null)
 
   async function attempt(failure: string, work: (deck: DeckView) => Promise<unknown>) {
-    if (!deck.value) return
     error.value = ''
     try {
       await work(deck.value)
@@ -32,7 +31,7 @@ export function useDeckCardActions(deck: Ref<DeckView | null>, selectionGone: ()
     )
 
   async function remove(card: CardView) {
-    if (!deck.value || removingId.value) return
+    if (removingId.value) return
     const { id, kind } = deck.value
     const agreed = await ui.askConfirm({
       cancelText: 'Отмена',
@@ -53,7 +52,7 @@ export function useDeckCardActions(deck: Ref<DeckView | null>, selectionGone: ()
     removingId.value = card.id
     await attempt('Не удалось удалить карточку', async () => {
       if (kind !== 'selection') await library.editor.deleteCard(card.id)
-      else if ((await library.edits.setSelectionMembership(id, card.id, false)) === null) await selectionGone()
+      else if ((await library.edits.setSelectionMembership(id, card.id, false)) === null) selectionGone()
     })
     removingId.value = null
   }
@@ -63,9 +62,9 @@ export function useDeckCardActions(deck: Ref<DeckView | null>, selectionGone: ()
       const { cards } = await library.readDeckCardIndex(id)
       chosen.value = cards.map(({ id, title, deckTitle }) => ({ id, title, subtitle: deckTitle }))
     })
-  async function chosenSaved(selection: DeckView | null) {
+  function chosenSaved(selection: DeckView | null) {
     chosen.value = null
-    if (!selection) await selectionGone()
+    if (!selection) selectionGone()
   }
 
   return { error, removingId, inSelections, chosen, makeCover, remove, choose, chosenSaved }

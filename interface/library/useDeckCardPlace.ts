@@ -99,3 +99,5 @@ export function useDeckCardPlace(
     close,
   }
 }
+
+export type DeckCardPlace = ReturnType<typeof useDeckCardPlace>

@@ -1,8 +1,9 @@
 import { computed, ref, watch, type Ref } from 'vue'
-import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import { useProfile } from '@/desktop/profile'
 import type { DeckCardQuery, DeckCardView, SortOrder, StudyRoute } from '@/material/types'
 import { canGroupBy, groupCards } from './cardSections'
 import { useList } from './useList'
+import { useSavedChoice } from './useSavedChoice'
 
 export interface DeckCardFilters {
   q?: string
@@ -13,14 +14,19 @@ export interface DeckCardFilters {
 
 /** The cards of one deck: a flat list of those that fit the filters, or all of them in the sections of a route. */
 export function useDeckCards(
-  library: LocalLibraryAdapter,
   deckRef: Ref<string>,
   filters: Ref<DeckCardFilters>,
   sortRoute: Ref<StudyRoute | undefined>,
-  order: Ref<SortOrder>,
-  structure: Ref<'sections' | 'flat'>,
 ) {
-  const grouped = computed(() => structure.value === 'sections' && canGroupBy(sortRoute.value))
+  const { library } = useProfile()
+  const order = ref<SortOrder>('asc')
+  const structure = useSavedChoice(
+    () => `sorvela.deckCardStructure.${deckRef.value}`,
+    ['sections', 'flat'] as const,
+    'flat',
+  )
+  const canGroup = computed(() => canGroupBy(sortRoute.value))
+  const grouped = computed(() => structure.value === 'sections' && canGroup.value)
   const query = computed<DeckCardQuery>(() => {
     const { q, tag, routeId, sectionId } = filters.value
     const stored = !sortRoute.value?.implicit
@@ -72,7 +78,10 @@ export function useDeckCards(
 
   return {
     query,
+    order,
+    canGroup,
     grouped,
+    group: (wanted: boolean) => (structure.value = wanted ? 'sections' : 'flat'),
     groups,
     openGroups,
     toggleGroup,
@@ -83,3 +92,5 @@ export function useDeckCards(
     reset,
   }
 }
+
+export type DeckCards = ReturnType<typeof useDeckCards>

@@ -91,3 +91,5 @@ export function useDeckFilters(deck: Ref<DeckView | null>, study: Ref<DeckStudy 
     selectTag: (label: string) => query.set({ tag: tag.value?.label === label ? undefined : label }),
   }
 }
+
+export type DeckFilters = ReturnType<typeof useDeckFilters>
