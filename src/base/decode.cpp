@@ -104,14 +104,15 @@ Result<void> detail::read_fields(const Json& value, std::size_t skipped, std::st
     return {};
 }
 
-Result<std::size_t> detail::find_variant(const Json& value, std::span<const std::string_view> names, TagIndex index) {
+Result<std::size_t> detail::find_variant(const Json& value, std::span<const std::string_view> names, TagIndex index,
+                                         const Expected& expected) {
     const Json* tag = nullptr;
     if (const Json::Array* items = value.items()) {
         if (!items->empty()) tag = &items->front();
     } else if (value.is_object()) {
         tag = value.find("type");
     } else {
-        return wrong_type(value, "a tagged command");
+        return wrong_type(value, expected.value);
     }
     if (!tag) return std::unexpected("missing field `type`");
 
@@ -129,7 +130,7 @@ Result<std::size_t> detail::find_variant(const Json& value, std::span<const std:
         return std::unexpected("invalid value: " + found(*tag) + ", expected a command index from 0 to " +
                                std::to_string(names.size() - 1));
     }
-    return wrong_type(*tag, "a command name");
+    return wrong_type(*tag, expected.tag);
 }
 
 }  // namespace decode

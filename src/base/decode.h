@@ -157,17 +157,24 @@ Variant<Command> variant(std::string_view name) {
 
 enum class TagIndex { Refused, Accepted };  // whether the tag may also be the command's place in the list
 
+// How errors name a value and its tag when they are of another type.
+struct Expected {
+    std::string_view value = "a tagged command";
+    std::string_view tag = "a command name";
+};
+
 namespace detail {
-Result<std::size_t> find_variant(const Json& value, std::span<const std::string_view> names, TagIndex index);
+Result<std::size_t> find_variant(const Json& value, std::span<const std::string_view> names, TagIndex index,
+                                 const Expected& expected);
 }
 
 template <typename Command>
 Result<Command> tagged(const Json& value, const std::vector<Variant<Command>>& variants,
-                       TagIndex index = TagIndex::Refused) {
+                       TagIndex index = TagIndex::Refused, const Expected& expected = {}) {
     std::vector<std::string_view> names;
     names.reserve(variants.size());
     for (const Variant<Command>& variant : variants) names.push_back(variant.name);
-    TRY_LET(const std::size_t found, detail::find_variant(value, names, index));
+    TRY_LET(const std::size_t found, detail::find_variant(value, names, index, expected));
     return variants[found].read(value);
 }
 

@@ -66,33 +66,4 @@ Answer session_billing(const Caller& caller, const Arguments& arguments) {
     return *bill ? Json::verbatim((*bill)->text()) : Json();
 }
 
-// Requests in the name of an account: this version sends none of them yet.
-namespace {
-
-Answer no_service() { return failed(session::SessionError::Unavailable{}); }
-
-struct AccountKey {
-    static decode::Result<AccountKey> decode(const Json& value) {
-        std::vector<std::string> names;
-        TRY(decode::read(value, names));
-        if (names.size() == 3) return AccountKey{};
-        return std::unexpected("invalid length " + std::to_string(names.size()) + ", expected an array of length 3");
-    }
-};
-
-// A request in the name of an account: user, workspace and device.
-Answer account_request(const Arguments& arguments, std::string_view name) {
-    TRY(arguments.read<AccountKey>("identity"));
-    TRY(arguments.read<Json>(name));
-    return no_service();
-}
-
-}  // namespace
-
-Answer sync_http(const Caller&, const Arguments& arguments) { return account_request(arguments, "request"); }
-Answer profile_http(const Caller&, const Arguments& arguments) { return account_request(arguments, "request"); }
-Answer ai_request(const Caller&, const Arguments& arguments) { return account_request(arguments, "request"); }
-Answer ai_statistics(const Caller&, const Arguments& arguments) { return account_request(arguments, "query"); }
-Answer archive_http(const Caller&, const Arguments& arguments) { return account_request(arguments, "request"); }
-
 }  // namespace commands

@@ -53,13 +53,6 @@ std::string system_label(const std::filesystem::path& path, std::string_view fal
     return label.substr(0, static_cast<std::size_t>(g_utf8_offset_to_pointer(label.c_str(), 100) - label.c_str()));
 }
 
-template <typename Work>
-auto Session::with_local(Work&& work) const -> std::invoke_result_t<Work, LocalSession&> {
-    auto local = local_->lock();
-    if (!local) return std::unexpected(SessionError(SessionError::Unavailable{}));
-    return work(**local);
-}
-
 Result<Session> Session::open(const std::filesystem::path& directory, const std::atomic_bool* closing) {
     TRY_LET(auto transport, transport::Transport::create(transport::server(), closing));
     TRY_LET(auto local, LocalSession::open(directory));

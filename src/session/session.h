@@ -23,6 +23,15 @@
 
 namespace session {
 
+struct SyncHttp;
+namespace ai {
+struct AiRequest;
+struct AiStatisticsQuery;
+}
+namespace profile {
+struct ProfileHttp;
+}
+
 // Which library a command of the interface works on: an account's, or the one this device has without an account.
 struct LibraryContext {
     // `context_id` is the one that the last status handed out: it stops being valid when an account takes over.
@@ -137,6 +146,9 @@ public:
     // Ends the account on this device.
     [[nodiscard]] Result<void> sign_out(VaultData& data);
     [[nodiscard]] Result<void> invalidate(VaultData& data, Blocked::Reason reason);
+    // The server has given the account another name or address, or has deleted it (session/requests.cpp).
+    [[nodiscard]] Result<void> rename(const std::string& name, const std::string& email);
+    [[nodiscard]] Result<void> forget_deleted_account();
 
     const vault::Vault& vault() const { return vault_; }
     const std::string& installation_id() const { return installation_id_; }
@@ -191,6 +203,13 @@ public:
     [[nodiscard]] Result<Status> revoke_device(const std::string& id);
     [[nodiscard]] Result<BillingSnapshot> refresh_billing();
 
+    // Requests that the interface makes in the name of an account, which must be the one that is signed in. The answers
+    // go back as they come (session/requests.cpp).
+    [[nodiscard]] Result<Json> sync_http(const AccountKey& key, SyncHttp request);
+    [[nodiscard]] Result<Json> ai_request(const AccountKey& key, const ai::AiRequest& request);
+    [[nodiscard]] Result<Json> ai_statistics(const AccountKey& key, const ai::AiStatisticsQuery& query);
+    [[nodiscard]] Result<Json> profile_http(const AccountKey& key, const profile::ProfileHttp& request);
+
     // Every other request in the name of the account. Refreshes the access token when needed and sends once more when
     // the server wants a new one; without an open account the answer is an unauthorised one.
     using Send =
@@ -225,8 +244,13 @@ private:
           schema_version_(schema_version) {}
 
     template <typename Work>
-    auto with_local(Work&& work) const -> std::invoke_result_t<Work, LocalSession&>;
+    auto with_local(Work&& work) const -> std::invoke_result_t<Work, LocalSession&> {
+        auto local = local_->lock();
+        if (!local) return std::unexpected(SessionError(SessionError::Unavailable{}));
+        return work(**local);
+    }
     [[nodiscard]] Result<Status> status() const;
+    [[nodiscard]] Result<void> check_account(const AccountKey& key) const;
     [[nodiscard]] Result<void> accept(VaultData& data, const Issued& issued, const lease::Clock& requested,
                                       const std::optional<Capabilities>& login);
     [[nodiscard]] Result<Capabilities> capabilities(const transport::Credentials& credentials) const;
