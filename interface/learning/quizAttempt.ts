@@ -1,6 +1,6 @@
 // One quiz question as a learner meets it: in a test, in a study run, in a program.
 
-export type QuizContext = { kind: 'card' } | { kind: 'node'; nodeId: string } | { kind: 'group'; groupId: string }
+import type { QuestionContext } from '@/document/types'
 
 export interface QuizOption {
   id: string
@@ -14,7 +14,7 @@ export interface QuestionDefinition {
   quizId: string
   prompt: string
   card: { id: string; title: string }
-  context: QuizContext
+  context: QuestionContext
   items: QuizOption[]
 }
 
@@ -43,7 +43,7 @@ interface AttemptViewBase {
   quizId: string
   prompt: string
   card: { id: string; title: string }
-  context: QuizContext
+  context: QuestionContext
 }
 
 export interface OpenAttemptView extends AttemptViewBase {
@@ -72,7 +72,7 @@ export interface QuestionSnapshot {
   prompt: string
   card_id: string
   card_title: string
-  context?: QuizContext | null
+  context?: QuestionContext | null
   items: { id: string; text: string; explanation?: string | null; is_correct: boolean }[]
   route_section?: { id: string; title: string } | null
 }

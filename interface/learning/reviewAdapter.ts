@@ -1,5 +1,5 @@
 import { errorCode, HttpError } from '@/shared/errors'
-import type { QuizContext } from './quizAttempt'
+import type { QuestionContext } from '@/document/types'
 import {
   isoSeconds,
   isReviewDue,
@@ -28,7 +28,7 @@ export interface RecallItem extends ReplayableItem {
   sourceDeckId?: string | null
   prompt: string
   answer: string
-  context?: QuizContext | null
+  context?: QuestionContext | null
 }
 
 export interface QueueItem {
@@ -38,7 +38,7 @@ export interface QueueItem {
   deckTitle: string
   prompt: string
   answer: string
-  context: QuizContext
+  context: QuestionContext
   reviewState: ReviewState
 }
 

@@ -1,12 +1,6 @@
+import type { QuizPolicy } from '@/material/types'
 import { describe, expect, it } from 'vitest'
-import {
-  applyStudyAction,
-  createStudyRun,
-  studyView,
-  type QuizPolicy,
-  type StudyAction,
-  type StudyRun,
-} from './studyEngine'
+import { applyStudyAction, createStudyRun, studyView, type StudyAction, type StudyRun } from './studyEngine'
 
 const at = '2026-03-01T10:00:00.000Z'
 const later = '2026-03-01T10:05:00.000Z'

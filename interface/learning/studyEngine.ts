@@ -1,3 +1,4 @@
+import type { QuizPolicy } from '@/material/types'
 import {
   attemptView,
   confirmAttempt,
@@ -7,8 +8,6 @@ import {
   type QuizAnswer,
   type QuizAttempt,
 } from './quizAttempt'
-
-export type QuizPolicy = 'required' | 'optional' | 'disabled'
 
 export interface StudyRouteItem {
   id: string
@@ -20,6 +19,7 @@ export interface StudyRouteItem {
   card: unknown
 }
 
+/** A route as a study run keeps it. */
 export interface StudyRoute {
   id: string
   title: string

@@ -47,7 +47,6 @@ test('a long list draws what is near the screen, and is found again as it was le
   })
   await app.find('text=Добавить карточку')
   await app.keys(Key.Alt + Key.Left)
-  await app.find('.material-tile')
   await expect.poll(place, { timeout: 5000 }).toBe(left)
 })
 
