@@ -70,3 +70,17 @@ test('a card link answers and leads nowhere by itself', async () => {
   await app.until(() => document.body.innerText.includes('Ссылка: 01JCARD0000000000000000001'))
   expect(await app.eval(() => location.hash)).toBe('#typography')
 })
+
+test('the number of a line of code stands where the line begins, though lines before it wrap', async () => {
+  await open('code')
+  const [number, line] = await app.eval(() => {
+    const block = document.querySelector<HTMLElement>('.card-code:has(.card-code-lines)')!
+    block.style.width = '220px'
+    const text = document.createRange()
+    const last = document.createTreeWalker(block.querySelector('code')!, NodeFilter.SHOW_TEXT)
+    while (last.nextNode()) text.selectNodeContents(last.currentNode)
+    const numbers = [...block.querySelectorAll('[data-line]')]
+    return [numbers.at(-1)!.getBoundingClientRect().top, text.getBoundingClientRect().top]
+  })
+  expect(Math.abs(number! - line!)).toBeLessThan(6)
+})

@@ -14,6 +14,7 @@ export const ru = {
   'formula.menu.templates': 'Шаблоны',
   'formula.menu.matrices': 'Матрицы',
   'formula.invalid': 'Формула содержит ошибку',
+  'formula.tooLong': 'Формула слишком большая: разделите её на несколько',
   'formula.overflow': 'Формула не помещается в блок',
   'formula.loading': 'Подготовка формулы…',
   'formula.loadError': 'Не удалось загрузить редактор формул',
