@@ -26,6 +26,7 @@ export class Device {
   generation = ''
   /** Newest record of everything, as a library would hold it. */
   readonly records = new Map<string, Change>()
+  private readonly acknowledged = new Map<string, number>()
 
   constructor(readonly server: Server) {}
 
@@ -82,15 +83,18 @@ export class Device {
     this.generation ||= (
       await this.ask('POST', '/sync/bootstrap', { protocolVersion: 1, generationOnly: true })
     ).generation
-    const baseRevision = action === 'create' ? null : (this.records.get(`${kind} ${id}`)?.revision ?? 0)
+    const known = [this.records.get(`${kind} ${id}`)?.revision ?? 0, this.acknowledged.get(`${kind} ${id}`) ?? 0]
+    const baseRevision = action === 'create' ? null : Math.max(...known)
     const about = { action, baseRevision, dependsOn: [], generation: this.generation, id, kind }
     const envelope = JSON.stringify({ ...about, operationId: randomUUID(), payload, protocolVersion: 1 })
     return { envelope, fingerprint: createHash('sha256').update(envelope).digest('hex') }
   }
 
-  /** Sends an edit; its receipt. An applied one is known here at once. */
+  /** Sends an edit; its receipt. The next edit builds on an applied one. */
   async edit(kind: string, id: string, action: string, payload?: object) {
-    return this.ask('POST', '/sync/push', await this.operation(kind, id, action, payload))
+    const receipt = await this.ask('POST', '/sync/push', await this.operation(kind, id, action, payload))
+    if (receipt.status === 'applied') this.acknowledged.set(`${kind} ${id}`, receipt.revision)
+    return receipt
   }
 
   /** Creates a deck; its id. */

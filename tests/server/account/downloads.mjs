@@ -25,8 +25,8 @@ function cardPackage({ id, data }) {
 export function entryOf(entity, more) {
   if (!more && texts.has(entity)) return texts.get(entity)
   const record = recordOf(entity)
-  if (entity.kind === 'card') record.data.packages = [cardPackage(entity)]
-  Object.assign(record.data, more)
+  const packages = entity.kind === 'card' && { packages: [cardPackage(entity)] }
+  record.data = { ...record.data, ...packages, ...more }
   const text = JSON.stringify(record)
   if (!more) texts.set(entity, text)
   return text

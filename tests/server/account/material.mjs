@@ -219,6 +219,7 @@ function createCard(push, { id, payload }) {
   const deck = workspace.own('deck', deckId)
   if (!deck) return rejected('missing')
   if (deck.action === 'deleted') return bury(workspace, { kind: 'card', id, deckId })
+  if (deck.data.kind === 'selection') return rejected('validation')
   const siblings = [...workspace.entities.values()].filter((each) => each.kind === 'card' && each.deckId === deckId)
   const key = text(payload.archiveKey)
   const { bundle, assetRefs, extras } = acceptCard(push, id, payload)
@@ -337,7 +338,7 @@ export const kinds = {
 function decide(service, name, deckId, action) {
   const { workspace } = service.user(name)
   const revision = workspace.next()
-  workspace.log.push({ kind: 'access', id: deckId, deckId, action, revision, projectionVersion: 1 })
+  workspace.log.push({ kind: 'access', id: deckId, deckId, action, revision })
   if (action === 'restore') workspace.withdrawn.delete(deckId)
   else workspace.withdrawn.set(deckId, action)
 }

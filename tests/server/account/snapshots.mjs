@@ -18,7 +18,7 @@ function pull({ service, workspace, user, query }) {
   const after = readCursor(service, workspace, cursor)
   const limit = Math.min(Number(query.get('limit')) || 10, 100)
   const news = workspace.log.filter(({ revision }) => revision > after)
-  const changes = news.slice(0, limit)
+  const changes = news.slice(0, limit).map(recordOf)
   return {
     cursor: changes.length > 0 ? `g${service.generation}:${changes.at(-1).revision}` : cursor,
     hasMore: news.length > changes.length,

@@ -22,7 +22,7 @@ export class Workspace {
     this.reviewPosition = 0
     /** @type {Map<string, Entity>} */
     this.entities = new Map()
-    /** Change records by number, each as it was then. */
+    /** Every version there was, by number. Data is never changed in place: versions share what they have in common. */
     this.log = []
     /** Kept answers to pushes, by operation. */
     this.receipts = new Map()
@@ -106,13 +106,9 @@ export class Workspace {
     const { kind, id, deckId, action } = change
     const entity = { kind, id, deckId, action, revision, edited, recordedAt: this.service.now(), data }
     this.entities.set(`${kind} ${id.toUpperCase()}`, entity)
-    this.log.push(recordOf(entity))
-    const learned = learning || materialOf(before) !== materialOf(entity)
-    if (learned) this.learningPosition = revision
-    if (learned || [before, entity].some((version) => version?.data?.bundle?.recallItems.length > 0)) {
-      this.reviewPosition = revision
-    }
-    // The subject of learning decides which runs a change interrupts.
+    this.log.push(entity)
+    if (learning) this.learningPosition = this.reviewPosition = revision
+    // The subject of learning knows what the change means to it: positions, runs that end.
     this.service.hooks.recorded(this, entity, before)
     return entity
   }
@@ -127,22 +123,8 @@ export class Workspace {
   }
 }
 
-/** What learning depends on: the questions of a card, the order of a route. Titles don't count. */
-function materialOf(entity) {
-  if (entity?.action !== 'upsert') return ''
-  const { data } = entity
-  if (entity.kind === 'card') return JSON.stringify(data.bundle.quizzes)
-  if (entity.kind !== 'route') return ''
-  const cards = (items) => items.map(({ cardId }) => cardId)
-  return JSON.stringify([
-    data.quizPolicy,
-    data.sections.map(({ id, items }) => [id, cards(items)]),
-    cards(data.unsectionedItems),
-  ])
-}
-
 /** What devices get of an entity. */
 export function recordOf({ kind, id, deckId, action, revision, data }) {
   const record = { kind, id, deckId, action, revision, projectionVersion: 1 }
-  return action === 'upsert' ? { ...record, data: structuredClone(data) } : record
+  return action === 'upsert' ? { ...record, data } : record
 }
