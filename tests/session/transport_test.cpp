@@ -47,9 +47,9 @@ TEST(Transport, SendsWhatTheServerExpectsAndReadsItsAnswers) {
         {"{'body':'" + std::string(262'143, '1') + "'}", "unavailable"},
         // Followed, it would carry the token to wherever it points.
         {"{'status':302,'headers':{'location':'/api/v1/device-sessions/test'}}", "unavailable"},
-        {"{'status':409,'headers':{'X-Request-Id':'" + id + "'},'body':{'code':'taken'}}", "409 taken " + id},
-        {"{'status':404,'headers':{'X-Request-Id':'<script>'},'body':'gone'}", "404  -"},
-        {"{'status':503,'headers':{'X-Request-Id':'" + id + "'},'body':{'code':'hidden'}}", "503  " + id},
+        {"{'status':409,'headers':{'x-request-id':'" + id + "'},'body':{'code':'taken'}}", "409 taken " + id},
+        {"{'status':404,'headers':{'x-request-id':'<script>'},'body':'gone'}", "404  -"},
+        {"{'status':503,'headers':{'x-request-id':'" + id + "'},'body':{'code':'hidden'}}", "503  " + id},
     };
     for (const auto& [answer, expected] : cases) {
         const std::string found = outcome(send(Json{{"answer", test::json(answer)}}));
