@@ -1,12 +1,13 @@
-// The rules of study, tests and reviews are the interface's own: what a device worked out offline and what the server
+// The rules of study, tests, reviews and programs are the interface's own: what a device worked out offline and what the server
 // makes of the same steps must be the same to the last digit.
 import { fileURLToPath } from 'node:url'
 
-const modules = ['quizAttempt', 'studyEngine', 'testEngine', 'reviewScheduler']
-const source = modules
-  .map((name) => fileURLToPath(new URL(`../../../interface/learning/${name}.ts`, import.meta.url)))
-  .map((file) => `export * from ${JSON.stringify(file)}`)
-  .join('\n')
+const modules = [
+  ...['quizAttempt', 'studyEngine', 'testEngine', 'testsAdapter', 'reviewScheduler'].map((name) => `learning/${name}`),
+  ...['checkpoints', 'finalAssessment', 'programRoute', 'programRun', 'programStudy'].map((name) => `programs/${name}`),
+]
+const folder = fileURLToPath(new URL('../../../interface', import.meta.url))
+const source = modules.map((name) => `export * from ${JSON.stringify(`${folder}/${name}.ts`)}`).join('\n')
 
 async function bundle() {
   const { build } = await import('vite')
@@ -14,6 +15,7 @@ async function bundle() {
   const { output } = await build({
     configFile: false,
     logLevel: 'silent',
+    resolve: { alias: { '@': folder } },
     plugins: [
       {
         name: 'engines',

@@ -1,4 +1,266 @@
-// Programs.
-export const routes = []
-export const kinds = {}
-export const actions = {}
+// Learning programs: their material is downloaded like a deck, their learner's actions come as operations.
+import { advance } from './ai.mjs'
+import { contentsOf, downloadPage, entryOf, manifestOf, thumbnailsOf } from './downloads.mjs'
+import { newId } from './ids.mjs'
+import { learningRecords } from './learning/records.mjs'
+import { acceptCard } from './material.mjs'
+import { answer, reviewQueueOf } from './programs/answers.mjs'
+import { makeProgram } from './programs/build.mjs'
+import { contents } from './programs/contents.mjs'
+import { applied, conflict, rejected } from './push.mjs'
+import { Refusal } from './routing.mjs'
+import { readCursor } from './snapshots.mjs'
+import { recordOf, Workspace } from './workspace.mjs'
+
+const PAGE = 50
+const KINDS = ['folder', 'deck', 'card', 'route', 'program']
+/** Members of the document that a receipt replaces as a whole. */
+const STATE = ['route', 'study', 'tests', 'review', 'reviewQueue', 'notesStudy', 'learnedCards']
+
+/**
+ * @typedef {object} Program
+ * @property {string} id  of the participation
+ * @property {Workspace} home  its decks, cards and routes, numbered along with the learner's workspace
+ * @property {any} data  what never changes of its document
+ * @property {any} document  where the learner is
+ * @property {any} prepared  the material of the present cycle
+ * @property {Function} respond  see `actions.program`
+ * @property {number} material  grows with every change that devices have to download
+ * @property {{at: number, device: string}[]} acts  who acted when
+ * @property {Map<string, {material: number, at: number}>} issued  what each device has read
+ * @property {boolean} denied
+ * @property {(session: any) => void} acted
+ * @property {(session: any) => void} rated
+ */
+
+const programsOf = (workspace) => (workspace.programs.all ??= new Map())
+const state = (document) => Object.fromEntries(STATE.map((name) => [name, document[name] ?? null]))
+
+function install(service, user, { id, entities, data, finalTest }, respond) {
+  const { workspace } = user
+  const home = new Workspace(id, data.summary.title, service)
+  // Devices keep the numbers of both in one place.
+  home.next = () => (home.sequence = workspace.next())
+  for (const { kind, id: entity, deckId, data } of entities) {
+    const at = { createdAt: service.now() }
+    const own = kind === 'card' ? { ...at, editorRevision: workspace.sequence + 1 } : kind === 'deck' ? at : {}
+    home.record({ kind, id: entity, deckId, action: 'upsert', data: { ...data, ...own } })
+  }
+  const installedAt = new Date(service.now() * 1000).toISOString()
+  Object.assign(data.summary, { installed_at: installedAt, last_activity_at: installedAt })
+  const program = {
+    ...{ id, home, data, finalTest, respond, material: 1, acts: [], issued: new Map(), denied: false },
+    prepared: structuredClone(data.preparedCycle),
+    document: { ...state(data), learnedCards: data.learnedCards ?? {} },
+    acted(session) {
+      const time = new Date(service.now() * 1000).toISOString()
+      this.acts.push({ at: workspace.sequence, device: session?.deviceKey, time })
+    },
+    /** A question was rated outside the program. */
+    rated(session) {
+      if (respond === answer) this.document.reviewQueue = reviewQueueOf(this, this.document.learnedCards)
+      this.acted(session)
+    },
+  }
+  programsOf(workspace).set(id, program)
+  return id
+}
+
+function programOf({ workspace, params }) {
+  const program = programsOf(workspace).get(params.program)
+  if (!program) throw new Refusal(404)
+  return program
+}
+
+function summaryOf({ data, document, acts }) {
+  const { cycle } = document.route ?? {}
+  const last = acts.at(-1)?.time ?? data.summary.last_activity_at
+  return { ...data.summary, route_status: cycle?.status ?? 'not_started', last_activity_at: last }
+}
+
+function list({ workspace, query }) {
+  const all = [...programsOf(workspace).values()]
+  const offset = Number(query.get('offset')) || 0
+  const page = all.slice(offset, offset + PAGE)
+  const end = offset + page.length
+  return {
+    data: page.filter(({ denied }) => !denied).map(summaryOf),
+    denied: page.filter(({ denied }) => denied).map(({ id }) => id),
+    nextCursor: end < all.length ? 'programs' : null,
+    offset: end,
+  }
+}
+
+function programEntry(user, program) {
+  const { id, home, data, document, material } = program
+  const decks = home.all('deck').map((deck) => ({
+    id: deck.id,
+    title: deck.data.title,
+    lineage_id: deck.data.lineId,
+    workspace_deck_id: deck.id,
+    status: 'ready',
+  }))
+  const summary = { ...summaryOf(program), decks }
+  const all = { ...data, ...document, summary, timezone: user.timezone }
+  return recordOf({ kind: 'program', id, deckId: '', action: 'upsert', revision: home.sequence || material, data: all })
+}
+
+function entriesOf(user, program) {
+  const { home } = program
+  const decks = home.all('deck')
+  const learning = (deck) => ({
+    deckLearning: {
+      entries: learningRecords(home, user, deck, { review: true, eligibility: true }),
+      reviewVersions: { algorithm: 1, parameters: 1, eligibility: true },
+      timezone: user.timezone,
+      extendedTestHistory: user.extendedHistory,
+    },
+  })
+  const members = decks.flatMap((deck) => contentsOf(home, deck))
+  const entries = ['folder', 'deck', 'card', 'route'].flatMap((kind) =>
+    members
+      .filter((entity) => entity.kind === kind)
+      .map((entity) => entryOf(entity, { downloadRootId: entity.deckId, ...(kind === 'deck' && learning(entity)) })),
+  )
+  return [JSON.stringify(programEntry(user, program)), ...entries]
+}
+
+/** Each device builds on the state it has read itself. */
+const knownTo = ({ deviceKey }, { checksum }) => `${deviceKey} ${checksum}`
+
+function snapshot(context) {
+  const { service, workspace, user, session } = context
+  const program = programOf(context)
+  if (program.denied) throw new Refusal(403)
+  const page = downloadPage(context, program.id, () => {
+    const entries = entriesOf(user, program)
+    const manifest = manifestOf(entries, KINDS)
+    program.issued.set(knownTo(session, manifest), { material: program.material, at: workspace.sequence })
+    return { entries, manifest }
+  })
+  return { version: 1, participationId: program.id, ...page }
+}
+
+/**
+ * What the learner does on a device leaves its download current: the receipts build on it. Only when another device acted,
+ * or while a download still runs, it has to be read again.
+ */
+function verify(context) {
+  const { service, workspace, session, body } = context
+  const program = programOf(context)
+  if (program.denied) return { decision: 'blocked', position: workspace.sequence }
+  const download = service.frozen.get(body.snapshotToken)
+  if (body.snapshotToken && !download) throw new Refusal(410)
+  const known = program.issued.get(knownTo(session, body))
+  const begun = download ? readCursor(service, workspace, download.head.cursor) : Infinity
+  const outdated =
+    known?.material !== program.material ||
+    program.acts.some(({ at, device }) => at > begun || (at > known.at && device !== session.deviceKey))
+  return outdated ? { decision: 'changed' } : { decision: 'current', cursor: service.cursor(workspace) }
+}
+
+function readable(context) {
+  const program = programOf(context)
+  if (program.denied) throw new Refusal(403, 'program_access_changed')
+  return program
+}
+
+/** The AI's word on a note; once finished it stands in the study as well. */
+function recommendation(context) {
+  const program = readable(context)
+  const operation = context.service.ai?.operations.get(context.params.operation)
+  if (operation?.workspace_id !== context.workspace.id) throw new Refusal(404)
+  const seen = advance(operation)
+  const { study, route } = program.document
+  const [item, step] = Object.entries(study?.aiSteps ?? {}).find(([, each]) => each.operation_id === operation.id) ?? []
+  if (seen.status !== 'completed' || !item) return seen
+  const assessment = { ...step, completed: true, status: 'completed', result_operation_id: operation.id }
+  study.aiSteps[item] = assessment
+  if (study.current_item_id === item) study.current_ai = assessment
+  return {
+    ...seen,
+    programRecommendation: { cycleId: route.cycle.id, cardId: operation.target.card_id, assessment },
+  }
+}
+
+function finalState(context) {
+  const { document } = readable(context)
+  const final = document.tests?.findLast(({ data }) => data.kind === 'program_final')
+  if (!final || document.route?.cycle.id !== context.params.cycle) throw new Refusal(404)
+  return { route: document.route, sessionId: final.id }
+}
+
+function thumbnails(context) {
+  const program = programOf(context)
+  if (program.denied) throw new Refusal(403)
+  return thumbnailsOf(program.home, context.body.targets)
+}
+
+export const routes = [
+  ['GET /sync/programs', list],
+  ['POST /sync/programs/:program/snapshot', snapshot],
+  ['POST /sync/programs/:program/verify', verify],
+  ['POST /sync/programs/:program/decks/:deck/thumbnails', thumbnails],
+  ['GET /sync/programs/:program/ai/:operation', recommendation],
+  ['GET /sync/programs/:program/final-state/:cycle', finalState],
+]
+
+/** A refusal is always a conflict: a device gives up a conflicting action by itself, but holds on to a rejected one. */
+async function act(push) {
+  const { workspace, session, envelope } = push
+  const program = programsOf(workspace).get(envelope.id.toUpperCase())
+  if (!program || program.denied) return conflict('program_access_changed')
+  const document = structuredClone(program.document)
+  const result = await program.respond(envelope.action, envelope.payload, document, { program, push })
+  if (typeof result === 'string') return conflict(result)
+  program.document = state(result)
+  const revision = workspace.next()
+  program.acted(session)
+  return applied(revision, { program: result })
+}
+
+/** Notes of a program are cards of its own deck: devices read them with the program, never in the log. */
+function writeNote({ service, workspace, envelope }) {
+  const { id, action, payload, baseRevision } = envelope
+  const program = programsOf(workspace).get(payload.programParticipationId.toUpperCase())
+  if (!program || program.denied) return conflict('program_access_changed')
+  const { home, data } = program
+  const known = home.own('card', id)
+  const deckId = data.bindings.notesDeckId
+  if (action === 'create' ? known : known?.action === 'deleted')
+    return conflict(known.action === 'deleted' ? 'deleted' : 'already_exists')
+  if (action !== 'create' && !known) return rejected('missing')
+  if (known && (baseRevision ?? 0) < known.edited) return conflict('server_revision_changed')
+  program.material++
+  if (action === 'delete') return applied(home.remove(known).revision)
+
+  const { bundle, assetRefs, extras } = acceptCard({ service, workspace }, id, payload, known?.data)
+  const place = { cardKey: id, createdAt: service.now(), linksVersion: 1, sortOrder: home.all('card', deckId).length }
+  const free = { protectedCard: false, protectedRecallIds: [], protectedQuizIds: [] }
+  const card = home.record({
+    ...{ kind: 'card', id, deckId, action: 'upsert' },
+    data: { ...place, programNote: free, ...known?.data, editorRevision: workspace.sequence + 1, bundle, assetRefs },
+  })
+  if (known) return applied(card.revision, extras)
+  const [route] = home.all('route', deckId)
+  const item = { id: newId(), cardId: id }
+  home.amend(route, { unsectionedItems: [...route.data.unsectionedItems, item] })
+  return applied(card.revision, { ...extras, defaultRoute: { routeId: route.id, routeItemId: item.id } })
+}
+
+export const kinds = { program_learning: act, program_note: writeNote }
+
+export const actions = {
+  /**
+   * Gives a user a program; its id. `program`: the name of one in programs/contents.mjs, or one as `makeProgram` makes it.
+   * `respond(action, payload, document)` answers the document with what the receipt says beside it, or the code of a
+   * refusal; without it the program answers by its own rules.
+   */
+  program(service, program = 'biology', respond = answer, name = 'anna@example.org') {
+    const made = typeof program === 'string' ? makeProgram(contents[program]) : program
+    return install(service, service.user(name), made, respond)
+  },
+  denyProgram(service, name, id) {
+    programsOf(service.user(name).workspace).get(id).denied = true
+  },
+}

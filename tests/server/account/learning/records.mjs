@@ -1,7 +1,7 @@
 // What devices get of a deck's learning.
 import { cardsIn } from '../library.mjs'
 import { issueDefinitions, learningOf } from './material.mjs'
-import { recallRevision, reviewOf } from './reviews.mjs'
+import { reviewRecords } from './reviews.mjs'
 
 const attemptRecord = ({ definition, ...attempt }) => ({
   ...attempt,
@@ -86,25 +86,6 @@ function testRecord(workspace, user, test, deckTitle) {
   }
   const data = { routeId, routeTitle, deckTitle, kind, status, startedAt, completedAt, interruptedReason }
   return { kind: 'test_session', id, revision, data: { ...data, snapshot: open ? snapshot : null } }
-}
-
-function reviewRecords(workspace, card, { eligible, all }) {
-  return (card.data.bundle.recallItems ?? []).flatMap((item) => {
-    if (item.isActive === false || !(eligible || all)) return []
-    const { state, timeline, revision } = reviewOf(workspace, item.id)
-    const data = {
-      cardId: card.id,
-      sourceDeckId: card.deckId,
-      recallRevision: recallRevision(item),
-      editorRevision: card.data.editorRevision ?? card.revision,
-      eligible,
-      state,
-    }
-    return [
-      { kind: 'review_state', id: item.id, revision: Math.max(revision, card.revision), data },
-      ...timeline.map((entry) => ({ kind: 'review_event', id: entry.id, revision, data: entry })),
-    ]
-  })
 }
 
 /** All learning records of a deck. `review` and `eligibility` tell what the device can read. */

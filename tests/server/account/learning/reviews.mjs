@@ -6,7 +6,7 @@ import { leaseClaims } from '../keys.mjs'
 import { applied, rejected } from '../push.mjs'
 import { learningOf } from './material.mjs'
 
-const unseen = {
+export const unseen = {
   version: 0,
   state: 'new',
   dueAt: null,
@@ -33,6 +33,26 @@ export function recallRevision({ prompt, answer, context }) {
 
 export const reviewOf = (workspace, item) =>
   learningOf(workspace).reviews.get(item) ?? { state: unseen, timeline: [], ratings: [], revision: 0 }
+
+/** The questions of a card with their ratings. `learnedAt`: when a program taught it, and so when it is first due. */
+export function reviewRecords(workspace, card, { eligible, all, learnedAt = null }) {
+  return (card.data.bundle.recallItems ?? []).flatMap((item) => {
+    if (item.isActive === false || !(eligible || all)) return []
+    const { state, timeline, revision } = reviewOf(workspace, item.id)
+    const data = {
+      cardId: card.id,
+      sourceDeckId: card.deckId,
+      recallRevision: recallRevision(item),
+      editorRevision: card.data.editorRevision ?? card.revision,
+      eligible,
+      state: { ...state, dueAt: state.dueAt ?? learnedAt },
+    }
+    return [
+      { kind: 'review_state', id: item.id, revision: Math.max(revision, card.revision), data },
+      ...timeline.map((entry) => ({ kind: 'review_event', id: entry.id, revision, data: entry })),
+    ]
+  })
+}
 
 const byTime = (a, b) => a.utc - b.utc || (a.order < b.order ? -1 : a.order > b.order ? 1 : 0)
 
@@ -93,18 +113,22 @@ export function checkedRating({ service, workspace }, payload) {
 }
 
 export async function reviewEvent(push) {
-  const { workspace, envelope } = push
+  const { workspace, envelope, session } = push
   const { id, action, operationId, payload } = envelope
   const { algorithmVersion, parametersVersion, rating } = payload
   if (algorithmVersion !== 1 || parametersVersion !== 1) return rejected('review_algorithm_incompatible')
   if (!['again', 'hard', 'good', 'easy'].includes(rating)) return rejected('validation')
-  const found = recallItemOf(workspace, payload.sourceDeckId, id)
+  // Decks of a program aren't the workspace's own.
+  const program = workspace.programs.all?.get(payload.programParticipationId)
+  const material = program?.home ?? workspace
+  const found = recallItemOf(material, payload.sourceDeckId, id)
   if (action === 'rate') {
     const refusal = checkedRating(push, payload)
     if (refusal) return rejected(refusal)
-    if (!workspace.living('deck', payload.deckId)) return rejected('review_access_changed')
+    if (!material.living('deck', payload.deckId) || program?.denied) return rejected('review_access_changed')
     if (!found || recallRevision(found.item) !== payload.recallRevision) return rejected('review_question_changed')
   } else if (!found) return rejected('validation')
-  const { revision, review } = await addRating(workspace, id, operationId, payload)
+  const { revision, review } = await addRating(material, id, operationId, payload)
+  program?.rated(session)
   return applied(revision, { review })
 }

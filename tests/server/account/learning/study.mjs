@@ -41,6 +41,23 @@ export const sameQuestion = (attempts, payload) =>
   payload.checksum === undefined ||
   attempts.some(({ id, definition }) => id === payload.attemptId && definition.checksum === payload.checksum)
 
+/** The run as the device made it, with the ids it chose; null when they don't fit the definition. */
+export function beginRun(rules, id, definition, payload) {
+  const quizzes = Object.fromEntries(
+    Object.entries(definition.quizzes).map(([item, list]) => [
+      item,
+      list.map(({ snapshot, checksum }) => keepQuestion(rules, snapshot, checksum)),
+    ]),
+  )
+  const ids = [id]
+  for (const item of definition.route.items) {
+    const { id: runItem, attemptIds = [] } = payload.items?.[item.id] ?? {}
+    if (!runItem || attemptIds.length !== quizzes[item.id].length) return null
+    ids.push(runItem, ...attemptIds)
+  }
+  return rules.createStudyRun({ route: definition.route, quizzes }, payload.at, () => ids.shift())
+}
+
 async function create({ workspace, envelope }) {
   const { id, payload } = envelope
   const learning = learningOf(workspace)
@@ -50,23 +67,8 @@ async function create({ workspace, envelope }) {
   if (!definition?.route) return rejected('stale_learning_definition')
   const active = activeOf(learning.runs, payload.routeId)
   if (active && active.id !== payload.expectedActiveId) return conflict('active_attempt_changed')
-
-  const quizzes = Object.fromEntries(
-    Object.entries(definition.quizzes).map(([item, list]) => [
-      item,
-      list.map(({ snapshot, checksum }) => keepQuestion(rules, snapshot, checksum)),
-    ]),
-  )
-  const ids = [
-    id,
-    ...definition.route.items.flatMap((item) => {
-      const { id: runItem, attemptIds = [] } = payload.items?.[item.id] ?? {}
-      return [runItem, ...attemptIds]
-    }),
-  ]
-  const wanted = definition.route.items.reduce((count, item) => count + 1 + quizzes[item.id].length, 1)
-  if (ids.length !== wanted || ids.includes(undefined)) return rejected('validation')
-  const state = rules.createStudyRun({ route: definition.route, quizzes }, payload.at, () => ids.shift())
+  const state = beginRun(rules, id, definition, payload)
+  if (!state) return rejected('validation')
 
   if (active) Object.assign(active, { status: 'interrupted', revision: workspace.touchLearning() })
   const revision = workspace.touchLearning()

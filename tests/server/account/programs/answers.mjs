@@ -1,0 +1,412 @@
+// What a program makes of each action of its learner: the same that devices predict, by the same rules.
+import { enqueue, view } from '../ai.mjs'
+import { engines } from '../engines.mjs'
+import { newId } from '../ids.mjs'
+import { addRating, checkedRating, reviewOf, reviewRecords } from '../learning/reviews.mjs'
+import { actionOf, beginRun } from '../learning/study.mjs'
+
+/** Thrown for what the program can't do any more; devices know the codes. */
+class Outdated extends Error {}
+const require = (holds, code) => {
+  if (!holds) throw new Outdated(code)
+}
+
+/** What the rules work with: the document and what was prepared for the cycle. */
+const projectionOf = ({ prepared }, document) => ({
+  ...document,
+  preparedDiagnostics: prepared.diagnostics,
+  preparedStudies: prepared.studies,
+  preparedNotes: prepared.notes,
+  preparedFinal: null,
+  preparedRestorations: prepared.restorations,
+})
+
+/** The questions of learned cards, as the review offers them. */
+export function reviewQueueOf({ home }, learnedCards) {
+  const entries = Object.entries(learnedCards).flatMap(([id, at]) => {
+    const card = home.living('card', id)
+    return card ? reviewRecords(home, card, { eligible: true, all: true, learnedAt: at }) : []
+  })
+  return { entries, versions: { algorithm: 1, parameters: 1 } }
+}
+
+function reviewContextOf({ home, data }, { reviewQueue, learnedCards }) {
+  const items = data.reviewCandidates.map((item) => {
+    const { state, timeline } = reviewOf(home, item.id)
+    return { ...item, state, history: timeline, actions: [] }
+  })
+  const members = reviewQueue.entries.filter(({ kind }) => kind === 'review_state').map(({ id }) => id)
+  return { items, members, learned: learnedCards }
+}
+
+/** A run is always shown at the learner's place. */
+const settled = (run) =>
+  run && {
+    ...run,
+    current_section_id: run.progress_section_id,
+    current_item_id: run.progress_item_id,
+    current_ai: run.aiSteps[run.progress_item_id] ?? null,
+  }
+
+const opening = {
+  resume_module_diagnostic: ['test_session_id'],
+  resume_final_assessment: ['test_session_id'],
+  resume_required_review: ['checkpoint_id'],
+  resume_module_program_study: ['module_id', 'program_study_run_id'],
+  open_notes_result_route: ['study_route_id'],
+}
+
+/** An action reduced to what opens it. */
+function destinationOf(action) {
+  const names = ['cycle_id', ...(opening[action.kind] ?? Object.keys(action.target))]
+  const target = Object.fromEntries(Object.entries(action.target).filter(([name]) => names.includes(name)))
+  return { ...action, target }
+}
+
+function openTest(document, prepared, at) {
+  if (document.tests.some(({ id }) => id === prepared.id)) return
+  const test = structuredClone(prepared)
+  test.data.startedAt = test.data.snapshot.lastOpenedAt = at
+  document.tests.push(test)
+}
+
+function openDiagnostic({ prepared }, document, moduleId, at, expected) {
+  const { steps, primary_action: action } = document.route
+  const step = steps.find(({ id }) => id === moduleId)
+  const fits = (each) => each.moduleId === moduleId && each.moduleVersion === step?.module_version
+  const test = prepared.diagnostics.find(fits)?.test
+  const asPrepared = !expected || (expected.sessionId === test?.id && expected.checksum === test.checksum)
+  require(test && asPrepared, 'program_diagnostic_definition_changed')
+  openTest(document, test, at)
+  step.diagnostic_session_id = test.id
+  for (const each of step.steps) if (each.kind === 'module_diagnostic') each.status = 'in_progress'
+  if (action?.target.module_id === moduleId) {
+    const target = { ...action.target, test_session_id: test.id }
+    Object.assign(action, { kind: 'resume_module_diagnostic', label: 'Продолжить диагностику модуля', target })
+  }
+  return test.id
+}
+
+function openFinal({ finalTest }, document, at) {
+  const { route } = document
+  require(route.cycle.status === 'final_due', 'program_final_definition_changed')
+  openTest(document, finalTest, at)
+  const action = route.primary_action
+  if (action.kind === 'start_final_assessment') {
+    const target = { ...action.target, test_session_id: finalTest.id }
+    Object.assign(action, { kind: 'resume_final_assessment', label: 'Продолжить итоговую проверку', target })
+  }
+  route.final_assessment.test_status = 'active'
+  const step = route.steps.find(({ kind }) => kind === 'final_assessment')
+  Object.assign(step, { session_id: finalTest.id, status: 'in_progress' })
+  return finalTest.id
+}
+
+function openStudy(rules, program, document, moduleId) {
+  const started = rules.startPreparedStudy(projectionOf(program, document), moduleId)
+  require(started, 'program_study_definition_changed')
+  document.route = started.route
+  document.study = settled(started.run)
+  return started.run.id
+}
+
+/** Goes where an action leads: starts what isn't started yet. Answers the destination. */
+function follow(rules, program, document, next, at) {
+  const { route } = document
+  route.primary_action = structuredClone(next)
+  if (next.kind === 'start_module_diagnostic') openDiagnostic(program, document, next.target.module_id, at)
+  if (next.kind === 'start_final_assessment') openFinal(program, document, at)
+  if (next.kind === 'start_module_program_study') openStudy(rules, program, document, next.target.module_id)
+  if (next.kind === 'open_notes_result_route') document.notesStudy ??= structuredClone(program.prepared.notes)
+  const destination = destinationOf(document.route.primary_action)
+  document.route.primary_action = document.route.resume_destination = destination
+  return destination
+}
+
+/** Leaves a pause or an open review behind and goes on. */
+function goOn(rules, program, document, at) {
+  const { route, next } = rules.nextDestination(projectionOf(program, document), document.route)
+  const { study } = document
+  const resumed = study?.status === 'review_due' ? rules.resumeRun(study) : study && { ...study, transition: null }
+  Object.assign(document, { route: { ...route, transition: null }, study: settled(resumed), review: null })
+  return { next, destination: follow(rules, program, document, next, at) }
+}
+
+/** Puts a pause, and the review it may offer, where devices look for them. */
+function pause(document, boundary) {
+  if (!boundary) return
+  const { route, transition, checkpoint } = boundary
+  document.route = route
+  if (checkpoint) document.review = { ...checkpoint, transition }
+  if (document.study) document.study = { ...document.study, transition }
+}
+
+const replaceIds = (value, ids) =>
+  JSON.parse(JSON.stringify(value), (_, each) => (typeof each === 'string' ? (ids.get(each) ?? each) : each))
+
+/** A new pass through the same material: everything the learner works on gets ids of its own. */
+function renew(program, cycles) {
+  const { diagnostics, studies, route } = program.prepared
+  const tests = [...diagnostics.map(({ test }) => test), program.finalTest]
+  const own = [
+    route.cycle.id,
+    ...tests.flatMap((test) => [test.id, ...test.data.snapshot.attempts.map(({ id }) => id)]),
+    ...studies.flatMap(({ id, sections }) => [
+      ...[id, ...sections.map((section) => section.id)],
+      ...sections.flatMap(({ items }) => items.map((item) => item.id)),
+    ]),
+  ]
+  const ids = new Map(own.map((id) => [id, newId()]))
+  // Keys of the AI steps are ids, too.
+  for (const study of studies) {
+    study.ai = Object.fromEntries(Object.entries(study.ai).map(([item, step]) => [ids.get(item), step]))
+  }
+  program.prepared = replaceIds(program.prepared, ids)
+  program.finalTest = replaceIds(program.finalTest, ids)
+  program.prepared.route.cycles.push(...cycles)
+}
+
+function openCycle(program, document, at) {
+  const route = structuredClone(program.prepared.route)
+  route.cycle.started_at = route.cycles[0].started_at = at
+  Object.assign(document, { route, tests: [], study: null, review: null, notesStudy: null })
+}
+
+function startCycle({ program, document, payload, at }) {
+  require(!document.route, 'program_cycle_changed')
+  const expected = payload.preparedCycleId ?? program.prepared.route.cycle.id
+  require(expected === program.prepared.route.cycle.id, 'program_cycle_definition_changed')
+  openCycle(program, document, at)
+}
+
+function repeatCycle({ program, document, payload, at }) {
+  // Only the first cycle is prepared for devices.
+  require(document.route && !payload.preparedCycleId, 'program_cycle_definition_changed')
+  renew(program, document.route.cycles)
+  openCycle(program, document, at)
+}
+
+function studyStep(context) {
+  const { document, payload } = context
+  const { study } = document
+  require(study?.id === payload.runId, 'program_study_definition_changed')
+  require(study.progress_item_id === payload.itemId, 'program_study_item_not_current')
+  return study
+}
+
+async function completeStudy({ rules, program, document, payload, at }) {
+  const study = studyStep({ document, payload })
+  const run = rules.advanceRun(study, payload.itemId, at)
+  const { section, item } = rules.findItem(run, payload.itemId)
+  if (section.kind === 'learning' || section.kind === 'notes') {
+    document.learnedCards = { [item.card_id]: at, ...document.learnedCards }
+    document.reviewQueue = reviewQueueOf(program, document.learnedCards)
+  }
+  document.study = settled(run)
+  const projection = projectionOf(program, document)
+  const context = reviewContextOf(program, document)
+  const outcome = await rules.completeSection(projection, run, payload.itemId, at, context)
+  document.study = settled(outcome.run)
+  pause(document, outcome.boundary)
+  return { runId: run.id }
+}
+
+async function testAction({ rules, program, document, payload, at }) {
+  const test = document.tests.find(({ id }) => id === payload.sessionId)
+  require(test && test.revision === payload.testRevision, 'program_test_changed')
+  const state = rules.applyTestAction(rules.testFromEntry(test), actionOf(payload.testAction, payload), at)
+  const { snapshot } = test.data
+  const { status, startedAt, completedAt, currentPosition, lastOpenedAt } = state
+  const attempts = state.attempts.map((attempt, index) => ({ ...snapshot.attempts[index], ...attempt }))
+  Object.assign(test.data, { status, startedAt, completedAt })
+  Object.assign(snapshot, { currentPosition, lastOpenedAt })
+  snapshot.attempts = attempts.map((attempt, index) => ({
+    ...attempt,
+    definition: snapshot.attempts[index].definition,
+  }))
+  test.revision++
+  if (status === 'completed') {
+    const projection = projectionOf(program, document)
+    if (test.data.kind === 'program_final') document.route = rules.finalResult(projection, state)
+    else pause(document, await rules.completeDiagnostic(projection, state, at, reviewContextOf(program, document)))
+  }
+  return { testSessionId: test.id, testRevision: test.revision }
+}
+
+async function resolveTransition({ rules, program, document, payload, at }) {
+  const { route, review, study } = document
+  const { transition } = route
+  const isCurrent = transition?.id === payload.transitionId && transition.revision === payload.revision
+  require(isCurrent, 'program_study_item_not_current')
+  let destination
+  if (payload.decision === 'start_review') {
+    require(review?.id === payload.checkpointId && review.current_item, 'program_review_changed')
+    document.review = { ...review, transition: null, continuation: transition.next }
+    if (study) document.study = { ...study, transition: null }
+    destination = destinationOf(rules.reviewAction(route, review.id))
+    document.route = { ...route, transition: null, primary_action: destination, resume_destination: destination }
+  } else {
+    ;({ destination } = goOn(rules, program, document, at))
+  }
+  const resolved = { ...transition, state: 'resolved', decision: payload.decision, destination }
+  return { transition: { ...resolved, stale: false, transition: resolved } }
+}
+
+async function deferReview({ rules, program, document, payload, at }) {
+  const { review } = document
+  require(review?.id === payload.checkpointId && review.can_defer, 'program_review_changed')
+  const { next, destination } = goOn(rules, program, document, at)
+  const completed = { kind: 'review', title: 'Повторение отложено', summary: 'Сделанные оценки сохранены.' }
+  const boundary = `defer:${review.id}`
+  const event = await rules.makeTransition(document.route, boundary, completed, next, null, 'review_deferred')
+  const resolved = { ...event, state: 'resolved', decision: 'continue', destination }
+  return { transition: { ...resolved, stale: false, transition: resolved } }
+}
+
+async function finishReview(rules, program, document) {
+  const finished = await rules.finishReview(projectionOf(program, document), document.route, document.review)
+  document.route = finished.route
+  document.study = settled(finished.study)
+}
+
+/** Questions that were rated in the ordinary review leave the open checkpoint; without any it is over. */
+async function dropRated(rules, program, document) {
+  const { review } = document
+  if (review?.status !== 'in_progress') return
+  const isOpen = (item) => reviewOf(program.home, item.recall_id).state.version === item.state_version
+  const items = review.items.filter(isOpen)
+  const rated = review.items.length - items.length
+  if (rated === 0) return
+  const remaining = { items, current_item: items[0] ?? null, remaining_count: items.length }
+  document.review = { ...review, ...remaining, unavailable_count: review.unavailable_count + rated }
+  if (items.length > 0) return
+  const status = review.completed_count > 0 ? 'completed' : 'skipped_not_due'
+  Object.assign(document.review, { status, can_defer: false })
+  await finishReview(rules, program, document)
+}
+
+async function rateCheckpoint({ rules, program, document, payload, push }) {
+  const { review } = document
+  const item = review?.current_item
+  const isCurrent =
+    review?.id === payload.checkpointId &&
+    item?.id === payload.itemId &&
+    item.recall_id === payload.recallId &&
+    item.state_version === payload.stateVersion &&
+    item.recall_revision === payload.recallRevision
+  require(isCurrent, 'program_review_changed')
+  const refusal = checkedRating(push, payload)
+  require(!refusal, refusal)
+  const { review: receipt } = await addRating(program.home, item.recall_id, push.envelope.operationId, payload)
+  document.reviewQueue = reviewQueueOf(program, document.learnedCards)
+
+  const items = review.items.filter(({ id }) => id !== item.id)
+  const isOver = items.length === 0
+  document.review = {
+    ...review,
+    items,
+    current_item: items[0] ?? null,
+    remaining_count: items.length,
+    completed_count: review.completed_count + 1,
+    status: isOver ? 'completed' : 'in_progress',
+    can_defer: !isOver,
+  }
+  if (isOver) await finishReview(rules, program, document)
+  return { reviewReceipt: receipt }
+}
+
+async function notesStudy({ rules, program, document, payload, at }) {
+  const notes = document.notesStudy
+  const isCurrent = notes?.routeId === payload.routeId && (notes.serverRevision ?? 0) === (payload.studyRevision ?? 0)
+  require(isCurrent, 'program_notes_route_changed')
+  if (payload.studyAction === 'create') {
+    require(!notes.state && payload.checksum === notes.definition.checksum, 'program_notes_route_changed')
+    notes.state = beginRun(rules, payload.runId, notes.definition, payload)
+  } else {
+    require(notes.state?.id === payload.runId, 'program_notes_route_changed')
+    notes.state = rules.applyStudyAction(notes.state, actionOf(payload.studyAction, payload), at)
+  }
+  require(notes.state, 'program_notes_route_changed')
+  notes.serverRevision = (notes.serverRevision ?? 0) + 1
+  if (notes.state.completedAt) {
+    const context = reviewContextOf(program, document)
+    pause(document, await rules.completeNotes(projectionOf(program, document), at, context))
+  }
+  return { notesRunId: notes.state.id, notesRevision: notes.serverRevision }
+}
+
+function recommendation({ document, payload, push }) {
+  const { study } = document
+  const step = study?.id === payload.runId && study.aiSteps[payload.itemId]
+  require(step, 'program_study_item_not_current')
+  const target = { kind: 'card', card_id: payload.cardId }
+  const operation = enqueue(push.service, push, {
+    type: 'evaluate_card',
+    target,
+    parameters: { mode: 'recommendation' },
+  })
+  study.aiSteps[payload.itemId] = { ...step, status: 'queued', operation_id: operation.id }
+  document.study = settled(study)
+  return { aiOperation: view(operation) }
+}
+
+const handlers = {
+  start_cycle: startCycle,
+  repeat_cycle: repeatCycle,
+  start_diagnostic: ({ program, document, payload, at }) => ({
+    sessionId: openDiagnostic(program, document, payload.moduleId, at, payload.preparedDiagnostic),
+  }),
+  start_final: ({ program, document, at }) => ({ sessionId: openFinal(program, document, at) }),
+  start_study({ rules, program, document, payload }) {
+    const { study } = document
+    const isRunning = study?.module_id === payload.moduleId && study.status === 'active'
+    return { runId: isRunning ? study.id : openStudy(rules, program, document, payload.moduleId) }
+  },
+  restore_section({ rules, program, document, payload }) {
+    const restored = rules.restoreSection(projectionOf(program, document), payload.moduleId, payload.sectionKey)
+    require(restored, 'program_study_definition_changed')
+    document.route = restored.route
+    if (restored.run) document.study = settled(restored.run)
+    return { runId: restored.run?.id ?? null }
+  },
+  confirm_study({ rules, document, payload, at }) {
+    const answer = { responseKind: payload.responseKind, selectedItemIds: payload.selectedItemIds }
+    document.study = settled(rules.advanceRun(studyStep({ document, payload }), payload.itemId, at, answer))
+    return { runId: payload.runId }
+  },
+  complete_study: completeStudy,
+  test_action: testAction,
+  resolve_transition: resolveTransition,
+  defer_review: deferReview,
+  rate_checkpoint: rateCheckpoint,
+  notes_study: notesStudy,
+  recommendation,
+  finish_final({ rules, program, document }) {
+    const final = document.tests.findLast(({ data }) => data.kind === 'program_final')
+    require(final?.data.status === 'completed', 'program_test_changed')
+    document.route = rules.finalResult(projectionOf(program, document), rules.testFromEntry(final), true)
+  },
+  retry_final_ai: () => ({}),
+  start_updated_module: () => ({}),
+}
+
+/** Answers the changed document with what the receipt says beside it, or the code of a refusal. */
+export async function answer(action, payload, document, { program, push }) {
+  const rules = await engines()
+  const at = payload.at ?? new Date(push.service.now() * 1000).toISOString()
+  const { route } = document
+  try {
+    require((payload.cycleId ?? null) === (route?.cycle.id ?? null), 'program_cycle_changed')
+    const step = payload.moduleId && route?.steps.find(({ id }) => id === payload.moduleId)
+    require(!payload.moduleId || step?.module_version === payload.moduleVersion, 'program_module_updated')
+    require(handlers[action], 'validation')
+    await dropRated(rules, program, document)
+    const extras = await handlers[action]({ rules, program, document, payload, at, push })
+    return { ...document, ...extras }
+  } catch (failure) {
+    if (failure instanceof Outdated) return failure.message
+    // The rules refuse a step that isn't the learner's next one.
+    if (failure.constructor === Error) return 'program_study_item_not_current'
+    throw failure
+  }
+}
