@@ -57,7 +57,7 @@ Result<Session> Session::open(const std::filesystem::path& directory, const std:
     TRY_LET(auto transport, transport::Transport::create(transport::server(), closing));
     TRY_LET(auto local, LocalSession::open(directory));
     TRY_LET(const std::int64_t version, local.store().schema_version());
-    return Session(std::move(local), std::move(transport), version);
+    return Session(std::move(local), std::move(transport), version, closing);
 }
 
 Result<Status> Session::status() const {
@@ -78,7 +78,7 @@ Result<Status> Session::login(const std::string& email, const std::string& passw
                 return local.vault();
             }));
     // The user may be asked to unlock the keyring; their library goes on working meanwhile.
-    TRY_LET(auto stored, vault.read_for_login());
+    TRY_LET(auto stored, vault.read_for_login(closing_));
     VaultData data = stored ? std::move(*stored) : new_device();
     TRY(with_local([&](LocalSession& local) { return local.complete_account_cleanup(data); }));
 

@@ -239,9 +239,10 @@ private:
         std::uint64_t expires_at = 0;
     };
 
-    Session(LocalSession local, transport::Transport transport, std::int64_t schema_version)
+    Session(LocalSession local, transport::Transport transport, std::int64_t schema_version,
+            const std::atomic_bool* closing)
         : local_(std::make_unique<Guarded<LocalSession>>(std::move(local))), transport_(std::move(transport)),
-          schema_version_(schema_version) {}
+          schema_version_(schema_version), closing_(closing) {}
 
     template <typename Work>
     auto with_local(Work&& work) const -> std::invoke_result_t<Work, LocalSession&> {
@@ -263,6 +264,7 @@ private:
     transport::Transport transport_;
     std::optional<Access> access_;  // lives in memory only
     std::int64_t schema_version_;
+    const std::atomic_bool* closing_;
 };
 
 // What a file of the system tells about this device, at most 100 characters; the fallback when it tells nothing.

@@ -4,7 +4,9 @@
 #include <libsecret/secret.h>
 
 #include <chrono>
+#include <condition_variable>
 #include <memory>
+#include <mutex>
 #include <thread>
 
 #include "config/context.h"
@@ -47,23 +49,45 @@ Attributes attributes(const std::string& profile, const std::string& api) {
                                               "api", api.c_str(), "purpose", "device-session-v1", nullptr));
 }
 
-// The library waits for this, so a keyring that hangs must not hold it for long.
-constexpr int answer_time = 5000;  // milliseconds
+// Cuts off a call to the keyring that takes too long, or that waits for a user who is closing the application.
+class Patience {
+public:
+    Patience(std::optional<std::chrono::milliseconds> limit, const std::atomic_bool* closing)
+        : watcher_([this, limit, closing](const std::stop_token& stop) {
+              const auto start = std::chrono::steady_clock::now();
+              std::mutex mutex;
+              std::condition_variable_any done;
+              for (std::unique_lock lock(mutex); !stop.stop_requested();) {
+                  done.wait_for(lock, stop, std::chrono::milliseconds(100), [] { return false; });
+                  const bool late = limit && std::chrono::steady_clock::now() - start > *limit;
+                  if (late || (closing && *closing)) return g_cancellable_cancel(cancellable_.get());
+              }
+          }) {}
 
-LocalResult<Object<SecretService>> connect() {
-    Object<SecretService> service(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, nullptr, nullptr));
+    operator GCancellable*() const { return cancellable_.get(); }
+    bool ended() const { return g_cancellable_is_cancelled(cancellable_.get()); }
+
+private:
+    Object<GCancellable> cancellable_{g_cancellable_new()};
+    std::jthread watcher_;
+};
+
+// The library waits for these.
+constexpr std::chrono::seconds answer_time{5};
+
+LocalResult<Object<SecretService>> connect(const Patience& patience) {
+    Object<SecretService> service(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, patience, nullptr));
     if (!service) return std::unexpected(LocalError::VaultUnavailable);
-    g_dbus_proxy_set_default_timeout(G_DBUS_PROXY(service.get()), answer_time);
     return service;
 }
 
 enum class Prompt { Never, Allowed };
 
-LocalResult<std::optional<VaultData>> read_once(GHashTable* wanted, Prompt prompt) {
-    TRY_LET(const auto service, connect());
+LocalResult<std::optional<VaultData>> read_once(GHashTable* wanted, Prompt prompt, const Patience& patience) {
+    TRY_LET(const auto service, connect(patience));
     char** unlocked = nullptr;
     char** locked = nullptr;
-    if (!secret_service_search_for_dbus_paths_sync(service.get(), &schema, wanted, nullptr, &unlocked, &locked,
+    if (!secret_service_search_for_dbus_paths_sync(service.get(), &schema, wanted, patience, &unlocked, &locked,
                                                    nullptr)) {
         return std::unexpected(LocalError::VaultUnavailable);
     }
@@ -81,14 +105,14 @@ LocalResult<std::optional<VaultData>> read_once(GHashTable* wanted, Prompt promp
         if (prompt == Prompt::Never) return std::unexpected(LocalError::VaultLocked);
         char** now_open = nullptr;
         const char* paths[] = {locked_items.get()[0], nullptr};
-        const int number = secret_service_unlock_dbus_paths_sync(service.get(), paths, nullptr, &now_open, nullptr);
+        const int number = secret_service_unlock_dbus_paths_sync(service.get(), paths, patience, &now_open, nullptr);
         opened.reset(now_open);
         if (number != 1) return std::unexpected(LocalError::VaultLocked);
         item = locked_items.get()[0];
     }
 
     Problem problem;
-    const Secret secret(secret_service_get_secret_for_dbus_path_sync(service.get(), item, nullptr, problem));
+    const Secret secret(secret_service_get_secret_for_dbus_path_sync(service.get(), item, patience, problem));
     if (!secret) {
         const bool locked_meanwhile = g_error_matches(problem.error, SECRET_ERROR, SECRET_ERROR_IS_LOCKED);
         if (locked_meanwhile) return std::unexpected(LocalError::VaultLocked);
@@ -103,14 +127,13 @@ LocalResult<std::optional<VaultData>> read_once(GHashTable* wanted, Prompt promp
 }
 
 // A keyring that has just been started, or that lost our connection, answers the next time.
-LocalResult<std::optional<VaultData>> read_patiently(const std::string& profile, const std::string& api,
-                                                     Prompt prompt) {
-    const Attributes wanted = attributes(profile, api);
+LocalResult<std::optional<VaultData>> read_patiently(GHashTable* wanted, Prompt prompt,
+                                                     const Patience& patience) {
     int unavailable = 0;
     int invalid = 0;
     while (true) {
-        auto data = read_once(wanted.get(), prompt);
-        if (data) return data;
+        auto data = read_once(wanted, prompt, patience);
+        if (data || patience.ended()) return data;
         if (data.error() == LocalError::VaultUnavailable && ++unavailable < 2) {
             secret_service_disconnect();
             std::this_thread::sleep_for(std::chrono::milliseconds(200));
@@ -129,20 +152,31 @@ LocalResult<Vault> Vault::create(const std::filesystem::path& directory, std::st
     return Vault(directory.string(), std::move(api));
 }
 
-LocalResult<std::optional<VaultData>> Vault::read() const { return read_patiently(profile_, api_, Prompt::Never); }
+LocalResult<std::optional<VaultData>> Vault::read() const {
+    const Patience patience(answer_time, nullptr);
+    return read_patiently(attributes(profile_, api_).get(), Prompt::Never, patience);
+}
 
-LocalResult<std::optional<VaultData>> Vault::read_for_login() const {
-    return read_patiently(profile_, api_, Prompt::Allowed);
+LocalResult<std::optional<VaultData>> Vault::read_for_login(const std::atomic_bool* closing) const {
+    const Attributes wanted = attributes(profile_, api_);
+    const Patience patience(std::nullopt, closing);
+    auto data = read_patiently(wanted.get(), Prompt::Allowed, patience);
+    if (data || data.error() != LocalError::VaultInvalid) return data;
+    // Nobody can read it any more. Left there, it would refuse every sign-in for ever.
+    TRY_LET(const auto service, connect(patience));
+    if (!secret_service_clear_sync(service.get(), &schema, wanted.get(), patience, nullptr)) return data;
+    return std::nullopt;
 }
 
 LocalResult<void> Vault::write(const VaultData& data) const {
     const std::string text = data.text();
     const Attributes named = attributes(profile_, api_);
     const Secret secret(secret_value_new(text.data(), static_cast<gssize>(text.size()), "application/json"));
-    TRY_LET(const auto service, connect());
+    const Patience patience(answer_time, nullptr);
+    TRY_LET(const auto service, connect(patience));
     Problem problem;
     if (secret_service_store_sync(service.get(), &schema, named.get(), SECRET_COLLECTION_DEFAULT,
-                                  "Сорвела — сессия устройства", secret.get(), nullptr, problem)) {
+                                  "Сорвела — сессия устройства", secret.get(), patience, problem)) {
         return {};
     }
     return std::unexpected(g_error_matches(problem.error, SECRET_ERROR, SECRET_ERROR_IS_LOCKED)
