@@ -40,6 +40,15 @@ std::size_t take_body(char* bytes, std::size_t, std::size_t length, void* data) 
     return length;
 }
 
+// The body goes out through a callback because curl can't start that anew: on a connection that breaks, it would else
+// send the request a second time by itself.
+std::size_t give_body(char* buffer, std::size_t, std::size_t room, void* data) {
+    auto& left = *static_cast<std::string_view*>(data);
+    const std::size_t length = left.copy(buffer, room);
+    left.remove_prefix(length);
+    return length;
+}
+
 // Shown to the learner and written into reports, so nothing but an identifier passes.
 bool valid_request_id(std::string_view id) {
     const bool plain = (id.size() == 24 || id.size() == 32) &&
@@ -136,6 +145,7 @@ Result<Json> Transport::send_at(const std::string& method, std::string_view scop
     add("accept: application/json");
     add("accept-language: ru");
     if (body) add("content-type: application/json");
+    add("expect:");  // no asking before a long body
     if (credentials) {
         add("authorization: Bearer " + credentials->access_token);
         add("x-device-key: " + credentials->device_key);
@@ -144,6 +154,7 @@ Result<Json> Transport::send_at(const std::string& method, std::string_view scop
 
     const std::string address = server_.origin + "/api/v1" + std::string(scope) + std::string(path);
     const std::string text = body ? body->dump() : "";
+    std::string_view left = text;
     const Limits limit = limits(scope, path);
     Answer answer{limit.body, {}, {}};
     CURL* handle = request.get();
@@ -152,8 +163,10 @@ Result<Json> Transport::send_at(const std::string& method, std::string_view scop
     curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, method.c_str());
     curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers.get());
     if (body) {
+        curl_easy_setopt(handle, CURLOPT_POST, 1L);
         curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(text.size()));
-        curl_easy_setopt(handle, CURLOPT_POSTFIELDS, text.c_str());
+        curl_easy_setopt(handle, CURLOPT_READFUNCTION, give_body);
+        curl_easy_setopt(handle, CURLOPT_READDATA, &left);
     }
     if (!server_.certificates.empty()) curl_easy_setopt(handle, CURLOPT_CAINFO, server_.certificates.c_str());
     curl_easy_setopt(handle, CURLOPT_FOLLOWLOCATION, 0L);

@@ -26,6 +26,8 @@ const busConfiguration = `<busconfig>
 
 /** A display and the two message buses, without anything of the developer's own desktop. */
 export class Desk {
+  private keyring?: ChildProcess
+
   private constructor(
     readonly env: Record<string, string>,
     private readonly children: ChildProcess[],
@@ -65,9 +67,8 @@ export class Desk {
   async openKeyring(folder: string) {
     const env = { ...process.env, ...this.env, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: this.folder }
     const options = ['--foreground', '--unlock', '--components=secrets', `--control-directory=${this.folder}/keyring`]
-    const keyring = spawn('gnome-keyring-daemon', options, { env, stdio: ['pipe', 'ignore', 'ignore'] })
-    this.children.push(keyring)
-    keyring.stdin.end('password')
+    this.keyring = spawn('gnome-keyring-daemon', options, { env, stdio: ['pipe', 'ignore', 'ignore'] })
+    this.keyring.stdin!.end('password')
     const ping = ['--session', '--print-reply', '--dest=org.freedesktop.secrets', '/org/freedesktop/secrets']
     const answers = () =>
       new Promise((done) =>
@@ -77,7 +78,13 @@ export class Desk {
       if (attempt === 100) throw new Error('the keyring does not start')
       await new Promise((done) => setTimeout(done, 50))
     }
-    return keyring
+  }
+
+  async closeKeyring() {
+    const ended = this.keyring && new Promise((done) => this.keyring!.once('exit', done))
+    this.keyring?.kill()
+    await ended
+    this.keyring = undefined
   }
 
   /** The upper left part of the display as a PNG file. */
@@ -109,6 +116,7 @@ export class Desk {
   }
 
   close() {
+    this.keyring?.kill()
     for (const child of this.children) child.kill()
     rmSync(this.folder, { recursive: true, force: true })
   }

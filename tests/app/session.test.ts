@@ -22,7 +22,11 @@ interface Status {
 const status = () => app.invoke<Status>('session_status')
 const login = (password = 'secret') => app.invoke<Status>('session_login', { email: 'anna@example.org', password })
 const revalidate = () => app.invoke<Status>('session_revalidate')
-const failure = (work: Promise<unknown>) => work.then(() => 'no failure', (error: { code: string }) => error.code)
+const failure = (work: Promise<unknown>) =>
+  work.then(
+    () => 'no failure',
+    (error: { code: string }) => error.code,
+  )
 const sent = (path: string) => server.requests.filter((request) => `${request.method} ${request.path}` === path)
 const sessions = async () => server.do.state!('anna@example.org').sessions as { id: string; end: string | null }[]
 
@@ -47,7 +51,9 @@ test('an account stays open without a connection, and signing out ends it on the
   expect(await failure(revalidate())).toBe('network')
   expect((await status()).state).toBe('ready')
   expect(await app.invoke('session_logout')).toMatchObject({ state: 'local', account_notice: null })
-  expect(await failure(app.invoke('local_library', { identity, command: { type: 'snapshot' } }))).toBe('local_forbidden')
+  expect(await failure(app.invoke('local_library', { identity, command: { type: 'snapshot' } }))).toBe(
+    'local_forbidden',
+  )
 
   server.faults.length = 0
   const device = async () => (await sessions()).find((session) => session.id === profile!.device_id)
@@ -59,4 +65,121 @@ test('an account stays open without a connection, and signing out ends it on the
   await login()
   await app.invoke('session_logout')
   expect((await sessions()).filter((session) => !session.end)).toEqual([])
+})
+
+test('whatever happens to a request, the next try signs in and stays signed in', async () => {
+  app = await App.start({ server })
+  const faults: Omit<Fault, 'match'>[] = [
+    { drop: 'before' },
+    { drop: 'after' },
+    { cut: 100 },
+    { answer: { status: 500 } },
+    { answer: { status: 302, headers: { location: '/elsewhere' } } },
+    { answer: { status: 200, body: { access_token: 'sv_a.only' } } },
+  ]
+  for (const fault of faults) {
+    server.faults.push({ match: 'POST /device-sessions/login', ...fault })
+    await expect(login(), JSON.stringify(fault)).rejects.toBeTruthy()
+    expect(await status()).toMatchObject({ state: 'local', account_notice: null })
+  }
+  const { profile } = await login()
+  for (const fault of faults) {
+    server.faults.push({ match: 'POST /device-sessions/refresh', ...fault })
+    await expect(revalidate(), JSON.stringify(fault)).rejects.toBeTruthy()
+    expect((await status()).state).toBe('ready')
+    const first = sent('POST /device-sessions/refresh').at(-1)!
+    expect(await revalidate()).toMatchObject({ state: 'ready', profile })
+    expect(sent('POST /device-sessions/refresh').at(-1)!.body).toEqual(first.body)
+  }
+
+  // An access token that the server forgot costs one refresh; a revoked device is out at once.
+  server.do.endAccessTokens!()
+  expect(await app.invoke('session_devices')).toContainEqual(expect.objectContaining({ current: true }))
+  server.do.revokeDevice!(profile!.device_id)
+  expect(await failure(app.invoke('session_devices'))).toBe('device_revoked')
+  expect(await status()).toMatchObject({
+    state: 'local',
+    account_notice: 'Сессия устройства отозвана. Войдите снова для синхронизации.',
+  })
+  expect((await login()).state).toBe('ready')
+})
+
+test('a kill in the middle leaves the user signed in or out, and no work behind', async () => {
+  app = await App.start({ server })
+  const kill = async (command: Promise<unknown>) => {
+    command.catch(() => {})
+    await new Promise((done) => setTimeout(done, 500))
+    await app.restart()
+  }
+  const slow = (path: string) => server.faults.push({ match: path, delay: 2000 })
+
+  slow('POST /device-sessions/login')
+  await kill(login())
+  expect((await status()).state).toBe('local')
+
+  // The keyring holds the account, but this device's work hasn't moved yet.
+  const { installation_id, context_id } = await app.invoke<Record<string, string>>('session_status')
+  const id = '01JGZ6W2K3M4N5P6Q7R8S9T0VA'
+  const change = { kind: 'deck', action: 'create', deckKind: 'deck', id, lineId: id, title: 'Испанский' }
+  const command = { type: 'mutate', operation: crypto.randomUUID(), change }
+  await app.invoke('local_library', { identity: { installation_id, context_id }, command })
+  app.sql(
+    `CREATE TRIGGER stop BEFORE UPDATE OF account_selected ON installation_profile BEGIN SELECT RAISE(ABORT,''); END`,
+  )
+  await expect(login()).rejects.toBeTruthy()
+  await app.kill()
+  app.sql('DROP TRIGGER stop')
+  await app.restart()
+  expect(await status()).toMatchObject({
+    state: 'local',
+    account_notice: 'Подключение синхронизации прервалось. Данные доступны на этом устройстве.',
+  })
+  const before = server.requests.length
+  const { state, profile } = await revalidate()
+  expect(state).toBe('ready')
+  expect(server.requests.length).toBe(before)
+  const identity = [profile!.user_id, profile!.workspace_id, profile!.device_id]
+  const library = await app.invoke('local_library', { identity, command: { type: 'snapshot' } })
+  expect(JSON.stringify(library)).toContain('Испанский')
+
+  // The server gave new tokens to a device that never got them.
+  server.faults.push({ match: 'POST /device-sessions/refresh', delay: 2000 })
+  await kill(revalidate())
+  expect(await status()).toMatchObject({ state: 'ready', profile })
+  expect(await revalidate()).toMatchObject({ state: 'ready', profile })
+  const [lost, repeated] = sent('POST /device-sessions/refresh').slice(-2)
+  expect(repeated!.body).toEqual(lost!.body)
+})
+
+test('without a keyring the library stays open, and says why the account is away', async () => {
+  app = await App.start({ server })
+  await login()
+  const lock = ['--session', '--print-reply', '--dest=org.freedesktop.secrets', '/org/freedesktop/secrets']
+  const keyring = '/org/freedesktop/secrets/collection/login'
+  const env = { ...process.env, ...app.env }
+  execFileSync('dbus-send', [...lock, 'org.freedesktop.Secret.Service.Lock', `array:objpath:${keyring}`], { env })
+  const away = {
+    state: 'local',
+    account_notice: 'Не удалось войти на этом устройстве. Можно продолжить работу без аккаунта.',
+  }
+  expect(await status()).toMatchObject(away)
+  await app.desk.closeKeyring()
+  await app.restart()
+  expect(await status()).toMatchObject(away)
+  expect(await failure(login())).toBe('local')
+
+  await app.desk.openKeyring(app.data)
+  await app.restart()
+  expect((await status()).state).toBe('ready')
+})
+
+test('the window closes while a request waits', async () => {
+  app = await App.start({ server })
+  server.faults.push({ match: 'POST /device-sessions/login', delay: 60_000 })
+  login().catch(() => {})
+  await new Promise((done) => setTimeout(done, 300))
+  const start = Date.now()
+  await app.closeWindow()
+  await app.ended()
+  expect(Date.now() - start).toBeLessThan(3000)
 })
