@@ -31,7 +31,7 @@ incident::Operation stage(const library::Command& command) {
 bool changes_cards(const library::Command& command) {
     using Command = library::Command;
     if (const auto* sync = std::get_if<Command::Sync>(&command.request))
-        return sync->request["type"].text() == "resolve";
+        return std::holds_alternative<library::sync::Resolve>(sync->request.request);
     return std::holds_alternative<Command::Mutate>(command.request);
 }
 

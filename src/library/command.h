@@ -10,6 +10,7 @@
 #include "library/learning.h"
 #include "library/review.h"
 #include "library/search.h"
+#include "library/sync/command.h"
 #include "library/thumbnails.h"
 
 namespace library {
@@ -17,15 +18,15 @@ namespace library {
 // What a `local_library` call of the interface asks for. Decoding checks form and types; whoever serves the command
 // checks the meaning.
 struct Command {
-    // Families that need the account: kept as sent until their own requests are read.
-    struct Sync {
-        Json request;
-    };
+    // Kept as sent until their own requests are read.
     struct Downloads {
         Json request;
     };
     struct Program {
         Json request;
+    };
+    struct Sync {
+        sync::Command request;
     };
     struct Learning {
         learning::Command request;

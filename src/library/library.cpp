@@ -13,6 +13,7 @@
 #include "library/onboarding.h"
 #include "library/search.h"
 #include "library/snapshot.h"
+#include "library/sync/sync.h"
 
 namespace library {
 
@@ -74,11 +75,11 @@ Result<Json> Library::run(sql::Connection& connection, const Context& context, C
     TRY_LET(const Workspace workspace, this->workspace(connection, context));
     const std::int64_t scope = workspace.scope;
     const LibraryError forbidden = LibraryError::Forbidden;
-    // Synchronisation, downloads and programs need an account, which this version can't sign in to.
+    // Downloads and programs need an account, which this version can't sign in to.
     const LibraryError without_account = LibraryError::Forbidden;
     return std::visit(
         Overloaded{
-            [&](const Command::Sync&) -> Result<Json> { return std::unexpected(without_account); },
+            [&](const Command::Sync& exchange) { return sync::run(workspace, exchange.request); },
             [&](const Command::Downloads&) -> Result<Json> { return std::unexpected(without_account); },
             [&](const Command::Program&) -> Result<Json> { return std::unexpected(without_account); },
             [&](const Command::Learning& learning) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "base/json.h"
 #include "base/library_error.h"
@@ -15,5 +16,9 @@ namespace library::sync::archive_references {
 // of such copies that the new list no longer names.
 Result<void> repair_selection(sql::Transaction& transaction, std::int64_t scope, const std::string& deck_id,
                               std::int64_t sequence, const Json& card_ids);
+
+// After a full snapshot: what refers to such a copy refers to the deck that the server has.
+[[nodiscard]] Result<void> reconcile(sql::Transaction& transaction, std::int64_t scope,
+                                     const std::vector<Json>& entries);
 
 }  // namespace library::sync::archive_references

@@ -1,0 +1,38 @@
+#include "library/sync/records.h"
+
+namespace library::sync {
+
+Result<bool> work_pending(sql::Connection& connection, std::int64_t scope, std::string_view kind, std::string_view id) {
+    TRY_LET(const auto pending,
+            connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_outbox WHERE scope=? AND entity_kind=?"
+                                     " AND entity_id=? AND " UNSETTLED("") ")",
+                                     scope, kind, id));
+    return pending == 1;
+}
+
+Result<std::optional<Json>> shadow(sql::Connection& connection, std::int64_t scope, std::string_view kind,
+                                   std::string_view id) {
+    TRY_LET(const auto text,
+            connection.first_text(
+                "SELECT canonical_json FROM local_server_shadows WHERE scope=? AND entity_kind=? AND entity_id=?",
+                scope, kind, id));
+    if (!text) return std::nullopt;
+    TRY_LET(Json record, Json::parse(*text));
+    return record;
+}
+
+Result<void> set_materialized(sql::Transaction& transaction, std::int64_t scope, std::string_view kind,
+                              std::string_view id, bool materialized) {
+    TRY(transaction->run("UPDATE local_server_shadows SET canonical_json=json_set(canonical_json,'$.materialized',"
+                         "json(?)) WHERE scope=? AND entity_kind=? AND entity_id=?",
+                         materialized ? "true" : "false", scope, kind, id));
+    return {};
+}
+
+Result<Json> json_optional(const std::optional<std::string>& text) {
+    if (!text) return Json();
+    TRY_LET(Json value, Json::parse(*text));
+    return value;
+}
+
+}  // namespace library::sync

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "base/library_error.h"
+#include "base/sqlite.h"
+
+// What synchronisation keeps in the database, and the tests on it that its parts share. JSON values are compared with
+// ==, which tells 1 from 1.0.
+
+// Over a row of `local_outbox`, given with its dot ("o.") or as "". Work is pending until the server has applied it or
+// it was retired: a conflict or a refusal doesn't settle it.
+#define UNSETTLED(row)                                                                                                 \
+    "(" row "sync_retired=0 AND coalesce(json_extract(" row "sync_receipt,'$.status'),'')!='applied')"
+
+// Sent so long ago that the server no longer knows whether it was applied: a full snapshot can tell.
+#define OUTCOME_EXPIRED                                                                                                \
+    "(sync_retired=0 AND frozen_envelope IS NOT NULL"                                                                  \
+    " AND json_extract(sync_receipt,'$.code')='operation_window_expired')"
+
+// A deck that the server already had from the same archive: a full snapshot brings that one.
+#define ALREADY_INSTALLED                                                                                              \
+    "(entity_kind='deck' AND action='create' AND sync_retired=0"                                                       \
+    " AND json_extract(sync_receipt,'$.code')='deck_archive_already_installed'"                                        \
+    " AND json_type(sync_receipt,'$.installedDeck.id')='text')"
+
+// Over `local_outbox o`: a folder, deck or route made on this device that the server refused and nothing tries to send
+// again.
+#define ONLY_ON_THIS_DEVICE                                                                                            \
+    "o.sync_retired=1 AND o.action='create'"                                                                           \
+    " AND ((o.entity_kind='route' AND EXISTS(SELECT 1 FROM local_routes e WHERE e.scope=o.scope AND "                  \
+    "e.id=o.entity_id))"                                                                                               \
+    " OR (o.entity_kind='deck' AND EXISTS(SELECT 1 FROM local_decks e WHERE e.scope=o.scope AND e.id=o.entity_id))"    \
+    " OR (o.entity_kind='folder'"                                                                                      \
+    " AND EXISTS(SELECT 1 FROM local_folders e WHERE e.scope=o.scope AND e.id=o.entity_id)))"                          \
+    " AND NOT EXISTS(SELECT 1 FROM local_server_shadows s"                                                             \
+    " WHERE s.scope=o.scope AND s.entity_kind=o.entity_kind AND s.entity_id=o.entity_id)"                              \
+    " AND NOT EXISTS(SELECT 1 FROM local_sync_replacements r WHERE r.retired_sequence=o.sequence)"                     \
+    " AND NOT EXISTS(SELECT 1 FROM local_outbox newer WHERE newer.scope=o.scope"                                       \
+    " AND newer.entity_kind=o.entity_kind AND newer.entity_id=o.entity_id AND newer.sequence>o.sequence"               \
+    " AND (newer.sync_retired=0 OR json_extract(newer.sync_receipt,'$.status') IN ('conflict','rejected')))"
+
+namespace library::sync {
+
+[[nodiscard]] Result<bool> work_pending(sql::Connection& connection, std::int64_t scope, std::string_view kind,
+                                        std::string_view id);
+
+// The last record {"kind", "id", "deckId", "action", "revision", "data", …} that the server sent of an entity, with
+// "materialized": whether the library's tables were given it.
+[[nodiscard]] Result<std::optional<Json>> shadow(sql::Connection& connection, std::int64_t scope, std::string_view kind,
+                                                 std::string_view id);
+[[nodiscard]] Result<void> set_materialized(sql::Transaction& transaction, std::int64_t scope, std::string_view kind,
+                                            std::string_view id, bool materialized);
+
+// Null for a column that is NULL.
+[[nodiscard]] Result<Json> json_optional(const std::optional<std::string>& text);
+
+}  // namespace library::sync
