@@ -2,14 +2,17 @@
 import { box, card, diagram, formula, line, table, text } from '../../config/onboarding/layout.mjs'
 import { newId } from './account/ids.mjs'
 
-/** A card with its text on the left and `aside` on a panel on the right. */
-function lesson(color, title, body, aside, questions) {
+const green = ['teal-soft', 'teal-strong']
+const yellow = ['apricot', 'apricot-strong']
+
+/** A card with its text on the left and `aside` on the right, on a panel of the first colour. */
+function lesson([panel, mark], title, body, aside, questions) {
   const { document, recallItems, quizzes } = card({
     ...{ key: title, title, description: '', section: 'memory', ...questions },
     blocks: [
-      box([36, 0, 31, 45], `${color}-soft`),
+      box([36, 0, 31, 45], panel),
       text([3, 4, 30, 6], `<h1>${title}</h1>`),
-      line([3.5, 11], [7.5, 11], `${color}-strong`),
+      line([3.5, 12], [7.5, 12], mark),
       text([3, 13, 30, 28], body),
       aside,
     ],
@@ -24,7 +27,7 @@ function lesson(color, title, body, aside, questions) {
 
 const cell = [
   lesson(
-    'teal',
+    green,
     'Клетка',
     '<p>Клетка — самая малая живая часть организма. Она питается, растёт и делится сама.</p>' +
       '<p>У растений, животных и грибов клетки устроены похоже: оболочка, цитоплазма и ядро.</p>',
@@ -39,7 +42,7 @@ const cell = [
     },
   ),
   lesson(
-    'teal',
+    green,
     'Мембрана',
     '<p>Мембрана отделяет клетку от среды, но не запирает её: вода и кислород проходят, крупные молекулы — только через ' +
       'особые каналы.</p>',
@@ -57,7 +60,7 @@ const cell = [
     },
   ),
   lesson(
-    'teal',
+    green,
     'Дыхание клетки',
     '<p>В митохондриях клетка окисляет глюкозу и запасает энергию в молекулах АТФ.</p>' +
       '<p>Отходы — углекислый газ и вода: их мы и выдыхаем.</p>',
@@ -71,7 +74,7 @@ const cell = [
 
 const planets = [
   lesson(
-    'apricot',
+    yellow,
     'Планеты земной группы',
     '<p>Меркурий, Венера, Земля и Марс невелики и тверды. Они ближе всех к Солнцу.</p>',
     table(
@@ -86,7 +89,7 @@ const planets = [
     { recall: [['Назовите планеты земной группы.', 'Меркурий, Венера, Земля, Марс.']] },
   ),
   lesson(
-    'apricot',
+    yellow,
     'Планеты-гиганты',
     '<p>Юпитер, Сатурн, Уран и Нептун состоят в основном из газов и льдов. У каждой из них есть кольца.</p>',
     diagram([38, 14, 27, 14], 'flowchart TD\n  A[Юпитер] --> B[Сатурн]\n  B --> C[Уран]\n  C --> D[Нептун]', ''),
