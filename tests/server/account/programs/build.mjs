@@ -1,8 +1,10 @@
 // Makes a program out of its content: decks with cards, and the first cycle with everything prepared for work offline.
 //
-//   { title, description, number, cover?, modules: [{title, topics: [{key, title, cards: [card], note}]}], final?: false }
+//   { title, description, number, modules: [{title, topics: [{key, title, cards: [card], note?}]}] }
 //
-// A card: {title, text, recall: {prompt, answer}, quiz: {prompt, answers: [right, wrong, …], why?}}; a note: {title, text}.
+// A card: {title, text, fact?: [in large, below it], recall?: {prompt, answer}, quiz?: {prompt, answers, why?}}, the right
+// answer first. A note, which the learner goes on writing: {title, text}. `number` keeps the ids of programs apart.
+import { box, card, colored, line, sections, text } from '../../../../config/onboarding/layout.mjs'
 import { checksum } from '../canonical.mjs'
 import { definitionsOf, questionOf } from '../learning/definitions.mjs'
 import { recallRevision, unseen } from '../learning/reviews.mjs'
@@ -17,15 +19,29 @@ function idMaker(number) {
   }
 }
 
-const page = (title, text) => ({
-  schemaVersion: 2,
-  card: { orientation: 'landscape', width: 1340, height: 900, background: { color: 'white' } },
-  grid: { columns: 67, rowHeight: 20, gap: 0 },
-  nodes: [
-    ['title', `<h1>${title}</h1>`, 3, 4],
-    ['text', text.map((paragraph) => `<p>${paragraph}</p>`).join(''), 8, 32],
-  ].map(([id, html, y, h]) => ({ id, type: 'text', x: 3, y, w: 61, h, z: 1, content: { format: 'html', html } })),
-})
+const colors = ['memory', 'sessions', 'library', 'blocks']
+
+/** Text on the left; on the right a fact to remember, or room for the learner's own words. */
+function page({ title, text: paragraphs, fact }, color) {
+  const { panel, line: mark, ink } = sections[color]
+  const body = [paragraphs].flat().map((paragraph) => `<p>${paragraph}</p>`)
+  const aside = fact
+    ? [
+        text([40, 16, 23, 5], `<h1>${colored(ink, fact[0])}</h1>`, { align: 'center' }),
+        text([40, 20, 23, 8], `<p>${fact[1]}</p>`, { align: 'center' }),
+      ]
+    : [text([40, 4, 23, 3], `<h3>${colored(ink, 'Мои заметки')}</h3>`)]
+  // A title of more letters takes two lines.
+  const top = title.length > 20 ? 12 : 9
+  const blocks = [
+    box([37, 0, 30, 45], panel),
+    text([3, 4, 31, 7], `<h1>${title}</h1>`),
+    line([3.5, top], [7.5, top], mark),
+    text([3, top + 2, 31, 28], body.join('')),
+    ...aside,
+  ]
+  return card({ key: title, title, description: '', section: color, blocks }).document
+}
 
 /** The right answer is written first and shown in another place each time. */
 function answersOf(id, { answers, why = null }) {
@@ -38,8 +54,9 @@ function answersOf(id, { answers, why = null }) {
   })
 }
 
-function makeCard(id, deckId, { title, text, recall, quiz }) {
-  const card = { kind: 'card', id: id('C'), deckId }
+function makeCard(id, deckId, content, color) {
+  const { title, recall, quiz } = content
+  const entity = { kind: 'card', id: id('C'), deckId }
   const context = { kind: 'card' }
   const recallItems = recall ? [{ id: id('Q'), ...recall, context }] : []
   const quizzes = quiz
@@ -53,9 +70,9 @@ function makeCard(id, deckId, { title, text, recall, quiz }) {
       ]
     : []
   const meta = { source: 'api', tags: [] }
-  const document = page(title, [text].flat())
-  const bundle = { id: card.id, deckId, title, contentVersion: 1, document, meta, assets: [], recallItems, quizzes }
-  return { ...card, data: { cardKey: card.id, linksVersion: 1, bundle, assetRefs: [] } }
+  const document = page(content, color)
+  const bundle = { id: entity.id, deckId, title, contentVersion: 1, document, meta, assets: [], recallItems, quizzes }
+  return { ...entity, data: { cardKey: entity.id, linksVersion: 1, bundle, assetRefs: [] } }
 }
 
 function makeDeck(id, title, makeCards) {
@@ -221,22 +238,22 @@ export function makeProgram({ title, description, number, modules }) {
   const participation = id('P')
   const cycle = id('Y')
   const publication = id('V')
-  const parts = modules.map((content) => {
+  const parts = modules.map((content, at) => {
     const module = id('M')
     const groups = []
     const made = makeDeck(id, content.title, (deckId) =>
       content.topics.flatMap((topic) => {
-        groups.push(topic.cards.map((card) => makeCard(id, deckId, card)))
+        groups.push(topic.cards.map((each) => makeCard(id, deckId, each, colors[at % colors.length])))
         return groups.at(-1)
       }),
     )
     return { ...made, module, title: content.title, groups, content }
   })
   const notes = makeDeck(id, 'Мой конспект', (deckId) =>
-    parts.flatMap(({ content }) =>
+    parts.flatMap(({ content }, at) =>
       content.topics.flatMap((topic) => {
         if (!topic.note) return []
-        const note = makeCard(id, deckId, topic.note)
+        const note = makeCard(id, deckId, topic.note, colors[at % colors.length])
         note.data.programNote = { protectedCard: true, protectedRecallIds: [], protectedQuizIds: [] }
         return [note]
       }),
