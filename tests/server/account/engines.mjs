@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 
 const modules = [
   ...['quizAttempt', 'studyEngine', 'testEngine', 'testsAdapter', 'reviewScheduler'].map((name) => `learning/${name}`),
-  ...['checkpoints', 'finalAssessment', 'programRoute', 'programRun', 'programStudy'].map((name) => `programs/${name}`),
+  ...['checkpoints', 'finalAssessment', 'programRoute', 'programRun', 'programStudy'].map((name) => `program/${name}`),
 ]
 const folder = fileURLToPath(new URL('../../../interface', import.meta.url))
 const source = modules.map((name) => `export * from ${JSON.stringify(`${folder}/${name}.ts`)}`).join('\n')
