@@ -1,0 +1,379 @@
+import { errorCode } from '@/shared/errors'
+import { fetchImage } from './images'
+import { SyncFailure, type AssetReference, type Send, type SyncState, type SyncStatus } from './requests'
+
+const retryAfterFailureSeconds = 30
+const knownKinds = new Set(['deck', 'card', 'folder', 'route', 'access'])
+
+interface Handshake {
+  protocolVersion: number
+  generation: string
+  capabilities: Record<string, unknown>
+  projections: Record<string, number>
+}
+interface Operation {
+  envelope: string
+  fingerprint: string
+  operationId: string
+  assetRefs?: AssetReference[]
+}
+interface Receipt {
+  operationId: string
+  fingerprint: string
+  status: string
+  code?: string
+  missingAssets?: string[]
+}
+interface Change {
+  kind: string
+  projectionVersion: number
+}
+interface SnapshotProgress {
+  token: string
+  offset: number
+  scope: { scoped: boolean; versions: Record<string, number> }
+}
+interface SnapshotPage {
+  protocolVersion: number
+  snapshotToken: string
+  cursor: string
+  offset: number
+  hasMore: boolean
+  changes: Change[]
+  scope: string[]
+  projections: Record<string, number>
+}
+interface PullPage {
+  cursor: string
+  hasMore: boolean
+  changes: Change[]
+  learningPosition?: number
+  reviewPosition?: number
+  reviewVersions?: object
+  learningHistoryAccess?: object
+}
+
+export interface ExchangeHost {
+  /** Synchronisation requests of the local library. */
+  local: Send
+  /** Requests to the server. */
+  remote: Send
+  /** The account is still the open one and its server can be reached. */
+  isActive: () => boolean
+  /** The account may change materials. */
+  canWrite?: () => boolean
+  onStatus?: (status: SyncStatus) => void
+  /** The local library holds something new. */
+  onChanges?: () => void
+  /** In milliseconds since 1970. */
+  now?: () => number
+}
+
+/**
+ * Brings the account's library on this device and the one on the server together: local edits go out one by one, the
+ * server's changes come in page by page. Where it stands is kept by the native half, so it may end at any step.
+ */
+export class SyncExchange {
+  private readonly local: Send
+  private readonly remote: Send
+  private readonly isActive: () => boolean
+  private readonly canWrite: () => boolean
+  private readonly onStatus: (status: SyncStatus) => void
+  private readonly onChanges: () => void
+  private readonly now: () => number
+
+  private active?: Promise<SyncStatus>
+  private requested = false
+  private manual = false
+  /** The newest of the sends, which run one after another. */
+  private sending: Promise<unknown> = Promise.resolve()
+
+  constructor(host: ExchangeHost) {
+    this.local = host.local
+    this.remote = host.remote
+    this.isActive = host.isActive
+    this.canWrite = host.canWrite ?? (() => true)
+    this.onStatus = host.onStatus ?? (() => {})
+    this.onChanges = host.onChanges ?? (() => {})
+    this.now = host.now ?? Date.now
+  }
+
+  /** The next pass reads the whole library of the server anew. */
+  requireSnapshot() {
+    return this.local({ type: 'require_snapshot' })
+  }
+
+  /** Asks for a pass; a manual one doesn't wait for the time of the next attempt. Answers how the last pass ended. */
+  run(manual = false): Promise<SyncStatus> {
+    this.requested = true
+    this.manual ||= manual
+    this.active ??= this.drain()
+    return this.active
+  }
+
+  /** Sends the waiting edits and reads nothing. */
+  flushPending(): Promise<void> {
+    return this.sendPending()
+  }
+
+  private async drain(): Promise<SyncStatus> {
+    let status: SyncStatus = { phase: 'idle' }
+    let rebased = false
+    // Lets `run` keep this drain before it can end.
+    await Promise.resolve()
+    try {
+      while (this.requested && this.isActive()) {
+        const manual = this.manual
+        this.requested = this.manual = false
+        status = await this.pass(manual)
+        if (this.isActive()) this.onStatus(status)
+        if (status.rebased && !rebased) rebased = this.requested = this.manual = true
+      }
+    } finally {
+      this.active = undefined
+    }
+    return status
+  }
+
+  private async pass(manual: boolean): Promise<SyncStatus> {
+    try {
+      const state = await this.state()
+      if (!manual && state.retryAfter && state.retryAfter > this.now() / 1000) return { phase: 'pending', ...state }
+      this.onStatus({ phase: 'syncing', ...state })
+      await this.exchange()
+      const recorded = await this.local<SyncStatus>({ type: 'record_run', succeeded: true, retry_at: null })
+      if (recorded.rebased) this.onChanges()
+      return { ...recorded, phase: recorded.pending ? 'pending' : 'ready' }
+    } catch (error) {
+      if (!this.isActive()) return { phase: 'idle' }
+      this.onChanges()
+      const retryAt = Math.floor(this.now() / 1000) + retryAfterFailureSeconds
+      const recorded = await this.local<SyncState>({ type: 'record_run', succeeded: false, retry_at: retryAt }).catch(
+        () => undefined,
+      )
+      return { ...recorded, phase: 'error', error }
+    }
+  }
+
+  private async exchange() {
+    const handshake = await this.handshake()
+    await this.sendPending(handshake)
+
+    const state = await this.state()
+    let cursor = state.needsSnapshot ? null : state.cursor
+    if (cursor) {
+      const outdated = Object.keys(handshake.projections).filter(
+        (name) => handshake.projections[name] !== state.projections?.[name],
+      )
+      // Its cursor is of no use: changes of the other kinds since ours would be left out.
+      if (outdated.length) await this.snapshot(outdated)
+    } else {
+      cursor = await this.snapshot()
+    }
+    // A snapshot can put edits back into the queue.
+    if (state.needsSnapshot) await this.sendPending(handshake)
+
+    await this.pull(cursor)
+    this.onChanges()
+    await this.downloadImages()
+    this.assertActive()
+  }
+
+  private assertActive() {
+    if (!this.isActive()) throw new SyncFailure('Профиль изменился.')
+  }
+
+  private state() {
+    return this.local<SyncState>({ type: 'state' })
+  }
+
+  private async handshake() {
+    this.assertActive()
+    const answer = await this.remote<Handshake>({ type: 'bootstrap', generation_only: true })
+    checkProtocol(answer)
+    return answer
+  }
+
+  /** Sends never overlap: closing the window may ask for one in the middle of a pass. */
+  private sendPending(handshake?: Handshake): Promise<void> {
+    const send = this.sending.then(async () => {
+      if (!this.isActive() || !this.canWrite()) return
+      if (!handshake) {
+        const { pending, conflicts } = await this.state()
+        if (pending === conflicts) return
+        handshake = await this.handshake()
+      }
+      await this.uploadEdits(handshake)
+    })
+    this.sending = send.catch(() => undefined)
+    return send
+  }
+
+  private async uploadEdits({ generation, capabilities }: Handshake) {
+    const supported = (name: string) => (capabilities?.[name] === 1 ? true : undefined)
+    const skipped: string[] = []
+    while (this.canWrite()) {
+      this.assertActive()
+      const operation = await this.local<Operation | null>({
+        type: 'prepare',
+        generation,
+        skipped,
+        study_import: supported('localStudyImport'),
+        test_import: supported('localTestImport'),
+        workspace_card_links: supported('workspaceCardLinks'),
+      })
+      if (!operation) return
+      const receipt = await this.deliver(operation)
+      this.assertActive()
+      if (!this.canWrite()) return
+      await this.local({ type: 'ack', receipt })
+      // The library offers a blocked operation again: once a pass is enough.
+      if (receipt.status === 'blocked') skipped.push(operation.operationId)
+    }
+  }
+
+  /** Answers the receipt. An edit that the account's plan has no room for holds back only itself. */
+  private async deliver(operation: Operation): Promise<Receipt> {
+    try {
+      const receipt = await this.push(operation)
+      if (receipt.status !== 'blocked' || receipt.code !== 'assets_required') return receipt
+      await this.uploadImages(operation.assetRefs ?? [], receipt.missingAssets)
+      return await this.push(operation)
+    } catch (error) {
+      const code = errorCode(error)
+      if (code !== 'limit_reached' && code !== 'entitlement_denied') throw error
+      const { operationId, fingerprint } = operation
+      return { operationId, fingerprint, status: 'blocked', code }
+    }
+  }
+
+  private async push({ envelope, fingerprint, operationId }: Operation) {
+    this.assertActive()
+    if (!this.canWrite()) throw new SyncFailure('Изменение материалов недоступно.', 'entitlement_denied')
+    const receipt = await this.remote<Receipt>({ type: 'push', envelope, fingerprint })
+    if (receipt.operationId !== operationId) throw new SyncFailure('Сервер вернул другую операцию.')
+    return receipt
+  }
+
+  private async uploadImages(references: AssetReference[], missing?: string[]) {
+    for (const reference of references) {
+      if (missing && !missing.includes(reference.assetId)) continue
+      this.assertActive()
+      const { staged } = await this.remote<{ staged: boolean }>({ type: 'check', reference })
+      if (staged === true) continue
+      const base64 = await this.local<string>({ type: 'read_asset', reference })
+      await this.remote({ type: 'upload', reference, base64 })
+    }
+  }
+
+  /** Reads the server's whole library, or all records of some kinds. Answers the cursor to go on from. */
+  private async snapshot(projections?: string[]): Promise<string> {
+    const scoped = projections !== undefined
+    let progress = await this.local<SnapshotProgress | null>({ type: 'snapshot_state' })
+    if (progress) {
+      const { scope } = progress
+      if (scope.scoped !== scoped || projections?.some((name) => !(name in scope.versions))) {
+        await this.local({ type: 'reset_snapshot' })
+        progress = null
+      }
+    }
+    for (;;) {
+      this.assertActive()
+      let page: SnapshotPage
+      try {
+        page = await this.remote<SnapshotPage>({
+          type: 'bootstrap',
+          generation_only: false,
+          snapshot_token: progress?.token,
+          offset: progress?.offset,
+          projection_scope: projections,
+        })
+      } catch (error) {
+        if (errorCode(error) !== 'http_410' || !progress) throw error
+        await this.local({ type: 'reset_snapshot' })
+        progress = null
+        continue
+      }
+      checkProtocol(page)
+      checkChanges(page.changes)
+      this.assertActive()
+      const { snapshotToken: token, cursor, offset, hasMore, changes } = page
+      const versions = Object.fromEntries(
+        Object.entries(page.projections).filter(([name]) => page.scope.includes(name)),
+      )
+      await this.local({
+        type: 'stage_snapshot',
+        token,
+        cursor,
+        offset: progress?.offset ?? 0,
+        after: offset,
+        more: hasMore,
+        changes,
+        versions,
+        scoped,
+      })
+      if (!hasMore) return cursor
+      progress = { token, offset, scope: { scoped, versions } }
+    }
+  }
+
+  private async pull(cursor: string) {
+    for (;;) {
+      this.assertActive()
+      let page: PullPage
+      try {
+        page = await this.remote<PullPage>({ type: 'pull', cursor })
+      } catch (error) {
+        if (errorCode(error) !== 'http_410') throw error
+        cursor = await this.snapshot()
+        continue
+      }
+      checkChanges(page.changes)
+      this.assertActive()
+      const { needsSnapshot } = await this.local<SyncState>({
+        type: 'apply',
+        cursor: page.cursor,
+        changes: page.changes,
+        learning_position: page.learningPosition,
+        review_position: page.reviewPosition,
+        review_versions: page.reviewVersions,
+        learning_history_access: page.learningHistoryAccess,
+      })
+      if (needsSnapshot) {
+        cursor = await this.snapshot()
+        continue
+      }
+      cursor = page.cursor
+      if (!page.hasMore) return
+    }
+  }
+
+  private async downloadImages() {
+    const references = await this.local<AssetReference[]>({ type: 'pending_assets' })
+    const failures: unknown[] = []
+    for (const reference of references) {
+      this.assertActive()
+      try {
+        const base64 = await fetchImage(this.remote, reference)
+        this.assertActive()
+        await this.local({ type: 'write_asset', reference, base64 })
+      } catch (error) {
+        failures.push(error)
+      }
+    }
+    if (failures.length) throw failures[0]
+    if (references.length) this.onChanges()
+  }
+}
+
+const needsUpdate = () => new SyncFailure('Обновите Сорвелу для продолжения синхронизации.')
+
+function checkProtocol({ protocolVersion }: { protocolVersion: number }) {
+  if (protocolVersion !== 1) throw needsUpdate()
+}
+
+function checkChanges(changes: Change[]) {
+  if (changes.some(({ kind, projectionVersion }) => !knownKinds.has(kind) || projectionVersion !== 1)) {
+    throw needsUpdate()
+  }
+}

@@ -1,0 +1,46 @@
+/** One request to the library's synchronisation or to the server. Members that are undefined aren't sent. */
+export type Send = <T = unknown>(request: { type: string } & Record<string, unknown>) => Promise<T>
+
+/** A failure that the exchange itself found; the library's and the server's arrive as their error values. */
+export class SyncFailure extends Error {
+  override readonly name = 'SyncFailure'
+  constructor(
+    message: string,
+    readonly code?: string,
+  ) {
+    super(message)
+  }
+}
+
+/** Where the local library stands; the native half keeps it between starts. */
+export interface SyncState {
+  cursor: string | null
+  /** Both in Unix seconds. */
+  lastSuccess: number | null
+  retryAfter: number | null
+  needsSnapshot: boolean
+  /** Versions of the records, by their kinds. */
+  projections: Record<string, number>
+  /** Edits not yet with the server, those in conflict included. */
+  pending: number
+  conflicts: number
+  frozen: number
+  localFailures: number
+  /** Why the server doesn't take waiting edits. */
+  blocked: string | null
+}
+
+export interface SyncStatus extends Partial<SyncState> {
+  phase: 'idle' | 'pending' | 'syncing' | 'ready' | 'error'
+  /** Edits were put on top of the server's versions and wait to be sent again. */
+  rebased?: boolean | number
+  automaticallyResolved?: number
+  error?: unknown
+}
+
+export interface AssetReference {
+  assetId: string
+  bytesHash: string
+  mimeType: string
+  byteCount: number
+}
