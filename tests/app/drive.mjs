@@ -3,6 +3,7 @@
 //   scripts/drive screen.png                    starts it and writes what the window shows
 //   scripts/drive steps.ts [screen.png]         runs `export default async (app: App) => { … }` first
 //   DATA=/tmp/profile scripts/drive steps.ts    keeps the profile for the next time
+//   ACCOUNT=1 scripts/drive screen.png          signs in first, to an account server of its own; steps get it too
 import { resolve } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { runnerImport } from 'vite'
@@ -13,10 +14,17 @@ const load = async (path) => (await runnerImport(resolve(path), { configFile: fa
 
 process.env.SORVELA_VERBOSE ??= '1' // the page's console appears here
 const { App } = await load(new URL('driver.ts', import.meta.url).pathname)
-const app = await App.start({ data: process.env.DATA && resolve(process.env.DATA) })
+let server
+if (process.env.ACCOUNT) {
+  server = await (await import('../server/server.mjs')).startServer()
+  server.do.set({ renderThumbnails: true })
+  await (await import('../server/samples.mjs')).addSamples(server)
+}
+const app = await App.start({ data: process.env.DATA && resolve(process.env.DATA), server })
 try {
+  if (server) await app.invoke('session_login', { email: 'anna@example.org', password: 'secret' })
   await app.until(() => document.readyState === 'complete' && document.body.innerText.trim() !== '')
-  if (steps) await (await load(steps)).default(app)
+  if (steps) await (await load(steps)).default(app, server)
   await setTimeout(300) // transitions
   if (screen) await app.screenshot(screen)
 } catch (error) {
@@ -25,4 +33,5 @@ try {
   process.exitCode = 1
 } finally {
   await app.close()
+  server?.close()
 }

@@ -163,14 +163,15 @@ test('without a keyring the library stays open, and says why the account is away
     account_notice: 'Не удалось войти на этом устройстве. Можно продолжить работу без аккаунта.',
   }
   expect(await status()).toMatchObject(away)
+  expect(await failure(login())).toBe('local')
   await app.desk.closeKeyring()
   await app.restart()
   expect(await status()).toMatchObject(away)
   expect(await failure(login())).toBe('local')
 
   await app.desk.openKeyring(app.data)
-  await app.restart()
-  expect((await status()).state).toBe('ready')
+  expect(await status()).toMatchObject(away)
+  expect((await revalidate()).state).toBe('ready')
 })
 
 test('the window closes while a request waits', async () => {
@@ -182,4 +183,19 @@ test('the window closes while a request waits', async () => {
   await app.closeWindow()
   await app.ended()
   expect(Date.now() - start).toBeLessThan(3000)
+})
+
+test('an account without the right to create reads its library and changes nothing', async () => {
+  server.do.user!('boris@example.org', 'secret', { canCreate: false })
+  app = await App.start({ server })
+  const { profile } = await app.invoke<Status>('session_login', { email: 'boris@example.org', password: 'secret' })
+  const identity = [profile!.user_id, profile!.workspace_id, profile!.device_id]
+  const ask = (command: object, as = identity) => app.invoke('local_library', { identity: as, command })
+  expect(await ask({ type: 'snapshot' })).toMatchObject({ decks: [{ installerDeck: 1 }] })
+  const id = '01JGZ6W2K3M4N5P6Q7R8S9T0VA'
+  const change = { kind: 'deck', action: 'create', deckKind: 'deck', id, lineId: id, title: 'Испанский' }
+  const edit = { type: 'mutate', operation: crypto.randomUUID(), change }
+  expect(await failure(ask(edit))).toBe('local_forbidden')
+  expect(await failure(ask({ type: 'read_draft', id, creating: true }))).toBe('local_forbidden')
+  expect(await failure(ask({ type: 'snapshot' }, [...identity].reverse()))).toBe('local_forbidden')
 })
