@@ -10,6 +10,7 @@
 
 #include "base/identifier.h"
 #include "config/context.h"
+#include "update/environment.h"
 
 namespace browser {
 
@@ -67,23 +68,20 @@ Result path(const Page& page) {
     return std::unexpected("Страница не поддерживается.");
 }
 
-// Inside an AppImage these point into the package: a browser started with them would load our libraries.
-constexpr const char* package_variables[] = {
-    "APPIMAGE", "APPDIR", "ARGV0", "LD_LIBRARY_PATH", "LD_PRELOAD", "GIO_EXTRA_MODULES", "GTK_PATH", "QT_PLUGIN_PATH"};
-
 bool start(std::vector<std::string> command) {
-    char** environment = g_get_environ();
-    if (g_environ_getenv(environment, "APPIMAGE"))
-        for (const char* name : package_variables) environment = g_environ_unsetenv(environment, name);
-    std::vector<char*> arguments;
-    for (auto& argument : command) arguments.push_back(argument.data());
-    arguments.push_back(nullptr);
+    const auto pointers = [](std::vector<std::string>& texts) {
+        std::vector<char*> list;
+        for (auto& text : texts) list.push_back(text.data());
+        list.push_back(nullptr);
+        return list;
+    };
+    auto variables = update::outer_environment();
+    auto arguments = pointers(command), environment = pointers(variables);
     GPid child = 0;
     const auto flags = static_cast<GSpawnFlags>(G_SPAWN_SEARCH_PATH | G_SPAWN_DO_NOT_REAP_CHILD |
                                                 G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL);
     const bool started =
-        g_spawn_async(nullptr, arguments.data(), environment, flags, nullptr, nullptr, &child, nullptr);
-    g_strfreev(environment);
+        g_spawn_async(nullptr, arguments.data(), environment.data(), flags, nullptr, nullptr, &child, nullptr);
     if (started) std::thread([child] { waitpid(child, nullptr, 0); }).detach();
     return started;
 }

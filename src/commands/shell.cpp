@@ -3,6 +3,7 @@
 #include "commands/handlers.h"
 #include "commands/wrappers.h"
 #include "recovery/recovery.h"
+#include "update/check.h"
 
 namespace commands {
 
@@ -63,25 +64,32 @@ Answer print_document(const Caller& caller, const Arguments& arguments) {
 
 Answer update_available(const Caller&, const Arguments&) { return update::available(); }
 
-struct Channel {
-    static decode::Result<Channel> decode(const Json& value) {
-        const auto name = value.text();
-        if (name == "stable" || name == "beta") return Channel{};
-        if (!value.is_string()) return decode::wrong_type(value, "string or map");
-        return std::unexpected("unknown variant `" + std::string(name) + "`, expected `stable` or `beta`");
-    }
-};
-
-// This version knows no update server.
 Answer check_update(const Caller&, const Arguments& arguments) {
-    TRY(arguments.read<Channel>("channel"));
-    return std::unexpected("Эта версия не обновляется сама.");
+    TRY_LET(const auto channel, arguments.read<update::Channel>("channel"));
+    TRY_LET(const auto release, update::check(channel));
+    return release ? Json(release->version.text()) : Json();
 }
 
-Answer install_update(const Caller&, const Arguments& arguments) {
-    TRY(arguments.read<Channel>("channel"));
-    TRY(arguments.read<std::string>("version"));
-    return std::unexpected("Эта версия не обновляется сама.");
+// Fetches the update and asks the window to close, as the user would: the close installs it.
+Answer install_update(const Caller& caller, const Arguments& arguments) {
+    TRY_LET(const auto channel, arguments.read<update::Channel>("channel"));
+    TRY_LET(const auto version, arguments.read<std::string>("version"));
+    Desktop& desktop = caller.desktop;
+    if (desktop.downloading_update.exchange(true)) return std::unexpected("Загрузка обновления уже выполняется.");
+    struct Guard {
+        std::atomic_bool& flag;
+        ~Guard() { flag = false; }
+    } const guard{desktop.downloading_update};
+    TRY_LET(auto update, update::download(channel, version));
+    {
+        auto staged = desktop.staged_update.lock();
+        if (!staged) return std::unexpected("poisoned lock: another task failed inside");
+        if (desktop.window_close.pending(caller.window) || **staged || desktop.closing)
+            return std::unexpected("Сорвела уже закрывается.");
+        **staged = std::move(update);
+    }
+    window_shell::Shell::post([&desktop, window = caller.window] { desktop.request_close(window); });
+    return nullptr;
 }
 
 }  // namespace commands

@@ -1,6 +1,7 @@
 #include "session/transport.h"
 
 #include <curl/curl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <memory>
@@ -121,6 +122,24 @@ struct Transport::Connections {
 Server server() { return current_server(); }
 void use_server(Server server) { current_server() = std::move(server); }
 
+void secure(void* request, const std::string& certificates) {
+    // Each family of distributions keeps them elsewhere, and the library knows only the place of the one it was built
+    // on.
+    static const std::string system = [] {
+        for (const char* place :
+             {"/etc/ssl/certs/ca-certificates.crt", "/etc/pki/ca-trust/extracted/pem/tls-ca-bundle.pem",
+              "/etc/pki/tls/certs/ca-bundle.crt", "/etc/ssl/ca-bundle.pem", "/etc/ssl/cert.pem"})
+            if (access(place, R_OK) == 0) return place;
+        return "";
+    }();
+    const std::string& file = certificates.empty() ? system : certificates;
+    if (!file.empty()) curl_easy_setopt(request, CURLOPT_CAINFO, file.c_str());
+    curl_easy_setopt(request, CURLOPT_PROTOCOLS_STR, "https");
+    curl_easy_setopt(request, CURLOPT_FOLLOWLOCATION, 0L);
+    curl_easy_setopt(request, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(request, CURLOPT_CONNECTTIMEOUT, 10L);
+}
+
 Result<Transport> Transport::create(Server server, const std::atomic_bool* closing) {
     static std::once_flag prepared;
     std::call_once(prepared, [] { curl_global_init(CURL_GLOBAL_DEFAULT); });
@@ -159,7 +178,7 @@ Result<Json> Transport::send_at(const std::string& method, std::string_view scop
     Answer answer{limit.body, {}, {}};
     CURL* handle = request.get();
     curl_easy_setopt(handle, CURLOPT_URL, address.c_str());
-    curl_easy_setopt(handle, CURLOPT_PROTOCOLS_STR, "https");
+    secure(handle, server_.certificates);
     curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, method.c_str());
     curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers.get());
     if (body) {
@@ -168,10 +187,6 @@ Result<Json> Transport::send_at(const std::string& method, std::string_view scop
         curl_easy_setopt(handle, CURLOPT_READFUNCTION, give_body);
         curl_easy_setopt(handle, CURLOPT_READDATA, &left);
     }
-    if (!server_.certificates.empty()) curl_easy_setopt(handle, CURLOPT_CAINFO, server_.certificates.c_str());
-    curl_easy_setopt(handle, CURLOPT_FOLLOWLOCATION, 0L);
-    curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
-    curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, 10L);
     curl_easy_setopt(handle, CURLOPT_TIMEOUT, patience ? static_cast<long>(patience->count()) : limit.seconds);
     curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, take_body);
     curl_easy_setopt(handle, CURLOPT_WRITEDATA, &answer);

@@ -23,6 +23,10 @@ Server server();
 // For the tests' own server. Before any request.
 void use_server(Server server);
 
+// What every connection of the application has in common, for a CURL handle: TLS, checked against `certificates` or,
+// when that is empty, the system's own.
+void secure(void* request, const std::string& certificates);
+
 struct Credentials {
     std::string access_token;
     std::string device_key;

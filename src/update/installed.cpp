@@ -7,8 +7,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
+#include <vector>
 
 #include "files/staged_file.h"
+#include "update/environment.h"
 
 namespace update {
 
@@ -60,8 +62,12 @@ std::expected<void, std::string> StagedUpdate::install() const {
 std::string restart() {
     const auto path = appimage_path();
     if (!path) return "Не удалось найти установленный AppImage.";
-    for (const char* name : {"APPIMAGE", "APPDIR", "OWD"}) unsetenv(name);
-    execl(path->c_str(), path->c_str(), nullptr);
+    auto variables = outer_environment();
+    std::vector<char*> environment;
+    for (auto& variable : variables) environment.push_back(variable.data());
+    environment.push_back(nullptr);
+    char* const arguments[] = {const_cast<char*>(path->c_str()), nullptr};
+    execve(path->c_str(), arguments, environment.data());
     return strerror(errno);
 }
 

@@ -7,6 +7,7 @@
 #include "desktop/run.h"
 #include "session/transport.h"
 #include "touch_screen.h"
+#include "update/check.h"
 
 namespace {
 
@@ -133,5 +134,13 @@ int main(int argc, char** argv) {
         const char* key = std::getenv("SORVELA_SERVER_KEY");
         session::transport::use_server({origin, certificates ? certificates : "", key ? key : ""});
     }
+    // An update server, with the tests' keys.
+    const auto text = [](const char* name) {
+        const char* value = std::getenv(name);
+        return std::string(value ? value : "");
+    };
+    if (const auto origin = text("SORVELA_UPDATES"); !origin.empty())
+        update::use_server({origin, text("SORVELA_UPDATES_MANIFEST_KEY"), text("SORVELA_UPDATES_PACKAGE_KEY"),
+                            text("SORVELA_UPDATES_CERTIFICATES")});
     return desktop::run(argc, argv, std::move(surroundings));
 }
