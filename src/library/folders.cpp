@@ -4,9 +4,10 @@ namespace library {
 
 namespace {
 
+// Two devices can have moved two folders into each other, until the server has sorted that out: UNION ends in a ring.
 constexpr std::string_view folder_dependencies =
     "WITH RECURSIVE tree(id) AS ("
-    "SELECT ?1 UNION ALL SELECT f.id FROM local_folders f JOIN tree p ON p.id=f.parent_id WHERE f.scope=?2"
+    "SELECT ?1 UNION SELECT f.id FROM local_folders f JOIN tree p ON p.id=f.parent_id WHERE f.scope=?2"
     ") SELECT 'folder',id FROM tree"
     " UNION ALL SELECT 'deck',id FROM local_decks WHERE scope=?2 AND folder_id IN tree";
 constexpr std::string_view deck_dependencies =
@@ -25,7 +26,7 @@ Result<EditOutcome> delete_folder(sql::Transaction& transaction, std::int64_t sc
     related.insert(related.end(), affected.begin(), affected.end());
     // Only the folders go; the decks inside move to the library root.
     TRY(transaction->run(
-        "WITH RECURSIVE tree(id) AS (SELECT ?1 UNION ALL SELECT f.id FROM local_folders f"
+        "WITH RECURSIVE tree(id) AS (SELECT ?1 UNION SELECT f.id FROM local_folders f"
         " JOIN tree ON f.parent_id=tree.id WHERE f.scope=?2)"
         " UPDATE local_decks SET folder_id=NULL, revision=revision+1 WHERE scope=?2 AND folder_id IN tree",
         id, scope));
@@ -46,7 +47,7 @@ Result<EditOutcome> folder_mutation(sql::Transaction& transaction, std::int64_t 
     if (const std::string* parent_id = change["parentId"].string()) {
         TRY_LET(const auto allowed, transaction->first_integer(
             "WITH RECURSIVE parents(id,parent_id) AS (SELECT id,parent_id FROM local_folders WHERE scope=?1 AND id=?2"
-            " UNION ALL SELECT f.id,f.parent_id FROM local_folders f JOIN parents p ON f.id=p.parent_id"
+            " UNION SELECT f.id,f.parent_id FROM local_folders f JOIN parents p ON f.id=p.parent_id"
             " WHERE f.scope=?1)"
             " SELECT count(*) BETWEEN 1 AND 30 AND coalesce(max(id=?3),0)=0 FROM parents",
             scope, *parent_id, id));

@@ -1,5 +1,7 @@
 #include "library/sync/sync.h"
 
+#include "library/sync/assets.h"
+#include "library/sync/pages.h"
 #include "library/sync/records.h"
 
 namespace library::sync {
@@ -36,11 +38,28 @@ struct Runner {
     std::int64_t scope = workspace.scope;
 
     Result<Json> operator()(const State&) const { return state(connection, scope); }
+    Result<Json> operator()(const SnapshotState&) const { return snapshot_state(connection, scope); }
     Result<Json> operator()(const ResetSnapshot&) const {
         TRY(connection.run("DELETE FROM local_sync_snapshot WHERE scope=?", scope));
         return Json();
     }
     Result<Json> operator()(const RequireSnapshot&) const { return null_after(require_snapshot(connection, scope)); }
+
+    Result<Json> operator()(const StageSnapshot& request) const {
+        return null_after(stage_snapshot(connection, scope, request));
+    }
+    Result<Json> operator()(const Apply& request) const {
+        TRY(apply_page(connection, scope, request));
+        return state(connection, scope);
+    }
+    Result<Json> operator()(const ReadAsset& request) const { return read_asset(workspace, request.reference); }
+    Result<Json> operator()(const PendingAssets&) const { return pending_assets(connection, scope); }
+    Result<Json> operator()(const PendingCardAssets& request) const {
+        return pending_card_assets(workspace, request.id);
+    }
+    Result<Json> operator()(const WriteAsset& request) const {
+        return null_after(write_asset(workspace, request.reference, request.base64));
+    }
 
     // Requests whose part is still to come.
     template <typename Request>

@@ -1,0 +1,173 @@
+#include "library/sync/pages.h"
+
+#include <set>
+#include <utility>
+
+#include "library/rows.h"
+#include "library/sync/projection.h"
+
+namespace library::sync {
+
+namespace {
+
+// Both positions only move forward.
+Result<void> note_learning(sql::Transaction& transaction, std::int64_t scope, const Apply& page) {
+    if (page.learning_position) {
+        if (*page.learning_position < 0) {
+            return std::unexpected(LibraryError::invalid("Некорректная позиция учебных данных."));
+        }
+        TRY(transaction->run("INSERT INTO local_learning_watermark VALUES (?,?) ON CONFLICT(scope) DO UPDATE SET"
+                             " position=max(local_learning_watermark.position,excluded.position)",
+                             scope, *page.learning_position));
+    }
+    if (page.review_position) {
+        if (*page.review_position < 0) {
+            return std::unexpected(LibraryError::invalid("Некорректная позиция повторений."));
+        }
+        const auto& versions = page.review_versions;
+        TRY(transaction->run("INSERT INTO local_review_watermark(scope,position,algorithm,parameters,eligibility)"
+                             " VALUES (?,?,?,?,?) ON CONFLICT(scope) DO UPDATE SET"
+                             " position=max(local_review_watermark.position,excluded.position),"
+                             "algorithm=excluded.algorithm,parameters=excluded.parameters,"
+                             "eligibility=excluded.eligibility",
+                             scope, *page.review_position, versions ? std::optional(versions->algorithm) : std::nullopt,
+                             versions ? std::optional(versions->parameters) : std::nullopt,
+                             versions && versions->eligibility));
+    }
+    if (page.learning_history_access) return page.learning_history_access->store(transaction.connection(), scope);
+    return {};
+}
+
+// The records collected so far, if this page is the one that follows them.
+Result<std::vector<Json>> staged_entries(sql::Connection& connection, std::int64_t scope, const StageSnapshot& page,
+                                         const std::string& projection_scope) {
+    if (page.offset == 0) return std::vector<Json>();
+    TRY_LET(const auto text,
+            connection.first_text("SELECT entries FROM local_sync_snapshot WHERE scope=? AND token=? AND cursor=?"
+                                  " AND next_offset=? AND projection_scope=?",
+                                  scope, page.token, page.cursor, page.offset, projection_scope));
+    if (!text) return std::unexpected(LibraryError::Storage);
+    TRY_LET(Json entries, Json::parse(*text));
+    if (!entries.items()) return std::unexpected(LibraryError::Storage);
+    return std::move(*entries.items());
+}
+
+Json deletion(std::string_view kind, std::string_view id, std::string_view deck, const Json& version,
+              std::int64_t revision) {
+    return {{"action", "deleted"},          {"deckId", deck},      {"id", id}, {"kind", kind},
+            {"projectionVersion", version}, {"revision", revision}};
+}
+
+// What the server once had and the whole snapshot no longer holds was deleted there. Cards and routes that never left
+// this device stay, and so does everything in decks that the snapshot doesn't deliver.
+Result<void> add_deletions(sql::Connection& connection, std::int64_t scope, const Json& versions,
+                           std::vector<Json>& entries) {
+    std::set<std::string, std::less<>> decks;
+    std::set<std::pair<std::string, std::string>> listed;
+    for (const Json& record : entries) {
+        const std::string id(record["id"].text());
+        if (record["kind"].text() == "deck" && record["action"].text() == "upsert") decks.insert(id);
+        if (record["kind"].is_string() && record["id"].is_string()) listed.emplace(record["kind"].text(), id);
+    }
+
+    TRY_LET(auto known,
+            connection.query(
+                "WITH children(kind,id,deck,revision) AS ("
+                "SELECT entity_kind,entity_id,json_extract(canonical_json,'$.deckId'),"
+                "json_extract(canonical_json,'$.revision') FROM local_server_shadows WHERE scope=?1"
+                " AND entity_kind IN ('card','route') AND json_extract(canonical_json,'$.action')='upsert'"
+                " UNION ALL SELECT 'card',id,deck_id,NULL FROM local_cards WHERE scope=?1"
+                " UNION ALL SELECT 'route',id,deck_id,NULL FROM local_routes WHERE scope=?1),"
+                "confirmed(kind,id,revision) AS ("
+                "SELECT entity_kind,entity_id,max(json_extract(sync_receipt,'$.revision')) FROM local_outbox"
+                " WHERE scope=?1 AND entity_kind IN ('card','route')"
+                " AND json_extract(sync_receipt,'$.status')='applied' GROUP BY entity_kind,entity_id)"
+                " SELECT kind,id,deck,max(max(coalesce(children.revision,0)),coalesce(max(confirmed.revision),0))"
+                " FROM children LEFT JOIN confirmed USING(kind,id)"
+                " WHERE children.revision IS NOT NULL OR confirmed.revision IS NOT NULL GROUP BY kind,id,deck",
+                scope));
+    while (true) {
+        TRY_LET(const bool row, known.step());
+        if (!row) break;
+        TRY_LET(const std::string kind, known.text(0));
+        TRY_LET(const std::string id, known.text(1));
+        TRY_LET(const std::string deck, known.text(2));
+        TRY_LET(const std::int64_t revision, known.integer(3));
+        const Json* version = versions.find(kind);
+        if (!version || !decks.contains(deck) || listed.contains({kind, id})) continue;
+        entries.push_back(deletion(kind, id, deck, *version, revision));
+    }
+
+    const Json* folder_version = versions.find("folder");
+    if (!folder_version) return {};
+    TRY_LET(
+        auto folders,
+        connection.query("SELECT entity_id,json_extract(canonical_json,'$.revision') FROM local_server_shadows s"
+                         " WHERE scope=? AND entity_kind='folder' AND json_extract(canonical_json,'$.action')='upsert'"
+                         " AND NOT EXISTS(SELECT 1 FROM local_download_only o WHERE o.scope=s.scope"
+                         " AND o.kind='folder' AND o.entity_id=s.entity_id)",
+                         scope));
+    while (true) {
+        TRY_LET(const bool row, folders.step());
+        if (!row) return {};
+        TRY_LET(const std::string id, folders.text(0));
+        TRY_LET(const std::int64_t revision, folders.integer(1));
+        if (!listed.contains({"folder", id})) entries.push_back(deletion("folder", id, id, *folder_version, revision));
+    }
+}
+
+Result<void> finish_snapshot(sql::Transaction& transaction, std::int64_t scope, const StageSnapshot& page,
+                             std::vector<Json> entries) {
+    std::optional<std::string> cursor = page.cursor;
+    if (page.scoped) {
+        // It brings what was missing of some kinds; the pull goes on where it was.
+        TRY_LET(cursor, transaction->first_text("SELECT cursor FROM local_sync_state WHERE scope=?", scope));
+    } else {
+        TRY(add_deletions(transaction.connection(), scope, page.versions, entries));
+    }
+    TRY(apply_projection(transaction, scope, cursor, entries, page.scoped ? Source::Page : Source::FullSnapshot));
+    TRY(transaction->run("UPDATE local_sync_state SET needs_snapshot=CASE WHEN ? THEN needs_snapshot ELSE 0 END,"
+                         "projections=json_patch(projections,?) WHERE scope=?",
+                         page.scoped, page.versions.dump(), scope));
+    TRY(transaction->run("DELETE FROM local_sync_snapshot WHERE scope=?", scope));
+    return {};
+}
+
+}  // namespace
+
+Result<void> apply_page(sql::Connection& connection, std::int64_t scope, const Apply& page) {
+    TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
+    TRY(apply_projection(transaction, scope, page.cursor, page.changes, Source::Page));
+    TRY(note_learning(transaction, scope, page));
+    TRY(transaction.commit());
+    return {};
+}
+
+Result<Json> snapshot_state(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(auto staged, rows(connection,
+                              "SELECT json_object('token',token,'offset',next_offset,'scope',json(projection_scope))"
+                              " FROM local_sync_snapshot WHERE scope=?",
+                              scope));
+    return staged.empty() ? Json() : std::move(staged.front());
+}
+
+Result<void> stage_snapshot(sql::Connection& connection, std::int64_t scope, const StageSnapshot& page) {
+    TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
+    const std::string projection_scope = Json{{"scoped", page.scoped}, {"versions", page.versions}}.dump();
+    TRY_LET(auto entries, staged_entries(connection, scope, page, projection_scope));
+    entries.insert(entries.end(), page.changes.begin(), page.changes.end());
+    if (page.more) {
+        if (page.after <= page.offset) return std::unexpected(LibraryError::Conflict);
+        TRY(transaction->run("INSERT INTO local_sync_snapshot VALUES (?,?,?,?,?,?) ON CONFLICT(scope) DO UPDATE SET"
+                             " token=excluded.token,cursor=excluded.cursor,next_offset=excluded.next_offset,"
+                             "projection_scope=excluded.projection_scope,entries=excluded.entries",
+                             scope, page.token, page.cursor, page.after, projection_scope,
+                             Json(std::move(entries)).dump()));
+    } else {
+        TRY(finish_snapshot(transaction, scope, page, std::move(entries)));
+    }
+    TRY(transaction.commit());
+    return {};
+}
+
+}  // namespace library::sync
