@@ -1,0 +1,66 @@
+import { errorCode } from '@/shared/errors'
+import type { Send } from './requests'
+
+interface Progress {
+  token: string
+  offset: number
+}
+interface LearningPage extends Record<string, unknown> {
+  snapshotToken: string
+  offset: number
+  hasMore: boolean
+  deckId?: string
+}
+
+/** Brings what was learned on other devices. `local` sends learning requests to the library. */
+export class LearningImport {
+  constructor(
+    private readonly local: Send,
+    private readonly remote: Send,
+  ) {}
+
+  /** Answers whether there was anything to bring. */
+  async run(): Promise<boolean> {
+    const tried = new Set<string>()
+    // The library names only a few decks at a time.
+    for (;;) {
+      const decks = (await this.local<string[]>({ type: 'pending_decks' })).filter((id) => !tried.has(id))
+      if (!decks.length) return tried.size > 0
+      for (const id of decks) {
+        tried.add(id)
+        await this.load(id)
+      }
+    }
+  }
+
+  async load(id: string) {
+    let progress = await this.local<Progress | null>({ type: 'bootstrap_state', id })
+    let restarted = false
+    for (;;) {
+      let page: LearningPage
+      try {
+        page = await this.remote<LearningPage>({
+          type: 'learning_snapshot',
+          review: true,
+          review_eligibility: true,
+          id,
+          token: progress?.token,
+          offset: progress?.offset,
+        })
+      } catch (error) {
+        const code = errorCode(error)
+        const expired = code === 'http_410' && progress && !restarted
+        if (code !== 'http_403' && !expired) throw error
+        await this.local({ type: 'reset_bootstrap', id })
+        // The deck may no longer be studied; the others go on.
+        if (!expired) return
+        progress = null
+        restarted = true
+        continue
+      }
+      await this.local({ type: 'stage', id, after: progress?.offset ?? 0, page: { deckId: id, ...page } })
+      if (!page.hasMore) return
+      progress = { token: page.snapshotToken, offset: page.offset }
+    }
+  }
+}
