@@ -22,16 +22,18 @@ export interface AccountProfile {
   workspace_name: string
 }
 
+export interface ReadyStatus {
+  state: 'ready'
+  profile: AccountProfile
+  can_read_own: boolean
+  can_create: boolean
+  plan_id?: string | null
+  is_platform_admin: boolean
+  download_quota_bytes: number
+}
+
 export type SessionStatus =
-  | {
-      state: 'ready'
-      profile: AccountProfile
-      can_read_own: boolean
-      can_create: boolean
-      plan_id?: string | null
-      is_platform_admin: boolean
-      download_quota_bytes: number
-    }
+  | ReadyStatus
   | { state: 'local'; installation_id: string; context_id: string; account_notice?: string | null }
   | { state: 'locked'; can_login: boolean; reason: string }
   | { state: 'revalidation'; reason: string }

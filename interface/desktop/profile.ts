@@ -1,4 +1,5 @@
 import { inject, type Component, type InjectionKey, type Ref } from 'vue'
+import type { Account, LibraryWork } from '@/account/account'
 import type { Learning } from '@/learning/learning'
 import type { ImportArchive } from '@/library/archiveImport'
 import type { DeckArchiveExport } from '@/library/deckExport'
@@ -19,6 +20,10 @@ export interface Profile {
   thumbnails: LocalThumbnails
   archives: Archives
   device: DeviceMaterials
+  /** Only for the library of an account. */
+  account?: Account
+  /** Its synchronisation, downloads and whatever else goes on beside the screens. */
+  work?: LibraryWork
   /** Only for a library that is exchanged with other devices. */
   sync?: SyncDisplay
 }

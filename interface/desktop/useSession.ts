@@ -1,15 +1,37 @@
-import { onBeforeUnmount, onMounted, shallowRef } from 'vue'
+import { computed, onBeforeUnmount, onMounted, ref, shallowRef, watch } from 'vue'
+import { useRoute } from 'vue-router'
 import { failIncidentEvent, startIncidentEvent } from '@/incident/trail'
-import { events, session, subscriptions, type SessionStatus } from './bridge'
+import { errorMessage, events, session, subscriptions, type SessionStatus } from './bridge'
 
 export type HeldStatus = SessionStatus | { state: 'unresolved' }
 
 const statusEveryMs = 2000
 const checkEveryMs = 60_000
 
-/** Who uses the device. A status that was asked for before the user acted never replaces what the action answered. */
-export function useSession(apply: (status: SessionStatus) => void) {
+interface Followers {
+  /** Another status, never the same one again. */
+  apply(status: SessionStatus): void
+  /** After every check: whether the account server accepts this device. */
+  connected(): void
+  disconnected(): void
+}
+
+const sameUser = (before: HeldStatus, now: SessionStatus) =>
+  before.state === 'ready' &&
+  now.state === 'ready' &&
+  now.can_read_own &&
+  before.profile.device_id === now.profile.device_id
+
+/**
+ * Who uses the device, and whether the account server can be reached. A status that was asked for before the user acted
+ * never replaces what the action answered.
+ */
+export function useSession(followers: Followers) {
+  const route = useRoute()
   const status = shallowRef<HeldStatus>({ state: 'unresolved' })
+  const online = ref(false)
+  const checked = ref(false)
+  const busy = ref(false)
   let generation = 0
   let closing = false
   let checkRunning = false
@@ -18,8 +40,18 @@ export function useSession(apply: (status: SessionStatus) => void) {
   function accept(answer: SessionStatus) {
     // The page follows the identity: an unchanged answer must not rebuild it every two seconds.
     if (JSON.stringify(answer) === JSON.stringify(status.value)) return
+    if (!sameUser(status.value, answer)) online.value = checked.value = false
     status.value = answer
-    apply(answer)
+    followers.apply(answer)
+  }
+
+  /** Takes what the account server made of the session. */
+  function acceptFromServer(answer: SessionStatus) {
+    accept(answer)
+    checked.value = true
+    online.value = answer.state === 'ready'
+    if (online.value) followers.connected()
+    else followers.disconnected()
   }
 
   async function read() {
@@ -39,40 +71,99 @@ export function useSession(apply: (status: SessionStatus) => void) {
     }
   }
 
+  async function revalidate() {
+    const asked = generation
+    try {
+      const answer = await session.revalidate()
+      if (asked === generation) acceptFromServer(answer)
+    } catch {
+      if (asked !== generation) return
+      online.value = false
+      checked.value = true
+      followers.disconnected()
+      await read()
+    }
+  }
+
+  const hasAccount = computed(() => {
+    const { value } = status
+    return (
+      value.state === 'ready' || value.state === 'revalidation' || (value.state === 'local' && !!value.account_notice)
+    )
+  })
+
   async function check() {
     if (closing) return
     checkRequested = true
     if (checkRunning) return
     checkRunning = true
-    while (checkRequested && !closing) {
+    while (checkRequested && !closing && !busy.value) {
       checkRequested = false
+      const asked = generation
       await read()
+      if (asked === generation && hasAccount.value && !closing) await revalidate()
     }
     checkRunning = false
   }
 
-  const poll = () => {
-    if (!closing && !checkRunning) void read()
+  /** Does what the user asked of the account, one thing at a time. `fail` gets the text of what went wrong. */
+  async function act(work: () => Promise<unknown>, fail: (message: string) => void) {
+    if (closing || busy.value) return
+    generation += 1
+    busy.value = true
+    try {
+      await work()
+    } catch (error) {
+      await read()
+      fail(errorMessage(error))
+    } finally {
+      busy.value = false
+      if (checkRequested) void check()
+    }
   }
+
+  const poll = () => {
+    if (!closing && !busy.value && !checkRunning) void read()
+  }
+  const onSettings = () => route.name === 'profile.settings'
+  const unreachable = () => hasAccount.value && checked.value && !online.value
+  const focused = () => (onSettings() || unreachable() ? void check() : poll())
+  const networkChanged = () => void check()
+  watch(onSettings, (shown) => shown && status.value.state === 'ready' && void check())
 
   const subscribed = subscriptions()
   const timers: ReturnType<typeof setInterval>[] = []
   onMounted(() => {
     void check()
-    timers.push(
-      setInterval(poll, statusEveryMs),
-      setInterval(() => void check(), checkEveryMs),
-    )
-    window.addEventListener('focus', poll)
+    timers.push(setInterval(poll, statusEveryMs), setInterval(networkChanged, checkEveryMs))
+    window.addEventListener('focus', focused)
+    window.addEventListener('online', networkChanged)
+    window.addEventListener('offline', networkChanged)
     subscribed.add(events.sleep((sleeping) => !sleeping && void check()))
   })
   onBeforeUnmount(() => {
     generation += 1
     closing = true
     timers.forEach(clearInterval)
-    window.removeEventListener('focus', poll)
+    window.removeEventListener('focus', focused)
+    window.removeEventListener('online', networkChanged)
+    window.removeEventListener('offline', networkChanged)
     subscribed.dispose()
   })
 
-  return { status, check, setClosing: (value: boolean) => (closing = value) }
+  return {
+    status,
+    online,
+    checked,
+    busy,
+    check,
+    read,
+    act,
+    accept,
+    acceptFromServer,
+    isReady: () => status.value.state === 'ready',
+    setClosing: (value: boolean) => (closing = value),
+  }
 }
+
+export type Session = ReturnType<typeof useSession>

@@ -42,9 +42,16 @@ function createStatistics(library: LocalLibraryAdapter, sendLearning: SendLearni
   }
 }
 
-/** Studying, tests, reviews and statistics over one profile's library. */
-export function createLearning(identity: Identity, library: LocalLibraryAdapter) {
-  const sendLearning: SendLearning = (request) => localLibrary(identity, { type: 'learning', request })
+/**
+ * Studying, tests, reviews and statistics over one profile's library. `importReady` hears that records of other devices
+ * can be fetched now.
+ */
+export function createLearning(identity: Identity, library: LocalLibraryAdapter, importReady?: () => void) {
+  const sendLearning: SendLearning = async (request) => {
+    const answer = await localLibrary<{ importReady?: boolean } | null>(identity, { type: 'learning', request })
+    if (answer?.importReady === true) importReady?.()
+    return answer as never
+  }
   const sendReview: SendReview = async (request) => {
     try {
       return await localLibrary(identity, { type: 'review', request })

@@ -1,0 +1,75 @@
+import type { Ref } from 'vue'
+import type { AccountIdentity, AccountProfile, ReadyStatus } from '@/desktop/bridge'
+import { server } from '@/desktop/bridge'
+
+/** What the interface knows of the connection to the account server. */
+export interface Connection {
+  /** The server accepted this device's session when it was last asked. The system's own idea of a network is no help. */
+  online: Ref<boolean>
+  /** The server was asked at least once. */
+  checked: Ref<boolean>
+  /** Asks it now. */
+  check(): Promise<void>
+}
+
+/** The account whose library is open. Its getters are reactive. */
+export class Account {
+  constructor(
+    readonly identity: AccountIdentity,
+    private readonly status: Ref<ReadyStatus>,
+    private readonly connection: Connection,
+    private readonly isCurrent: () => boolean,
+  ) {}
+
+  /** False for good once another profile takes over or the window closes. */
+  isActive = () => this.isCurrent() && this.status.value.can_read_own
+
+  get profile(): AccountProfile {
+    return this.status.value.profile
+  }
+  get planId() {
+    return this.status.value.plan_id
+  }
+  get isPlatformAdmin() {
+    return this.status.value.is_platform_admin
+  }
+  get canWrite() {
+    return this.status.value.can_create
+  }
+  get downloadQuotaBytes() {
+    return this.status.value.download_quota_bytes
+  }
+  get online() {
+    return this.connection.online.value
+  }
+  get connectionChecked() {
+    return this.connection.checked.value
+  }
+
+  checkConnection = () => this.connection.check()
+  /** A request of the synchronisation to the server. */
+  sync = <T>(request: Record<string, unknown>) => server.sync<T>(this.identity, request)
+}
+
+/**
+ * What goes on for an account's library beside its screens: synchronisation, downloads, pictures. Made with the account's
+ * profile and called by the window that holds it.
+ */
+export interface LibraryWork {
+  /** Reactive: materials are on their way. */
+  readonly working: boolean
+  /** The server accepted the session: after signing in, and at every check of the connection from then on. */
+  connected(): void
+  /** It can't be reached, or refused. */
+  disconnected(): void
+  /** Something was changed that other devices should have soon. */
+  run(): void
+  /** Another window of the application changed the library. */
+  libraryChanged(): void
+  /** Nothing new begins from here on: the user signs out or closes the window. `run` and `connected` end the pause. */
+  pause(): void
+  /** Sends what still waits, before the window closes. */
+  flush(): Promise<unknown>
+  /** What a report of a fault tells about it. */
+  incidentState(): Record<string, unknown>
+}
