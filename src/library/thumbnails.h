@@ -51,6 +51,9 @@ struct Command {
                                                 std::int64_t scope, const std::optional<std::string>& root,
                                                 const std::vector<std::string>& skip, std::size_t limit,
                                                 bool exclude_notes);
+// Once after an update that draws cards differently: every image drawn on this device becomes a target again, and is
+// shown until its successor is there.
+[[nodiscard]] Result<void> outdate_former_images(sql::Connection& connection);
 // The first target of a download root that still lacks its image.
 [[nodiscard]] Result<std::vector<Json>> pending(sql::Connection& connection, const std::filesystem::path& images,
                                                 std::int64_t scope, const std::string& root);

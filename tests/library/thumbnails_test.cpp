@@ -111,6 +111,19 @@ TEST(Thumbnails, AnEditedCardAndTheDeckItCoversWaitForTheirImages) {
     EXPECT_EQ(shelf.integer("SELECT count(*) FROM local_thumbnails"), 1);
 }
 
+TEST(Thumbnails, ImagesOfAnEarlierWayOfDrawingAreDrawnAgainOnce) {
+    Thumbnails shelf;
+    shelf.queue_edit("A");
+    for (const char* card : {"A", "B"}) must(shelf.save(Thumbnails::target(card), Thumbnails::image()));
+    shelf.run("PRAGMA application_id=0");
+    EXPECT_EQ(kinds(shelf.pending()), "card deck A D");
+    const Json images = shelf.read("card", Json::array({ulid("A"), ulid("B")}));
+    EXPECT_EQ(images[ulid("A")]["status"], "stale");
+    EXPECT_EQ(images[ulid("B")]["status"], "ready") << "received, not drawn here";
+    must(shelf.save(Thumbnails::target("A"), Thumbnails::image()));
+    EXPECT_EQ(kinds(shelf.pending()), "deck D");
+}
+
 TEST(Thumbnails, StoresOnlySoundImagesOfTheRightCard) {
     Thumbnails shelf;
     const Json image = Thumbnails::image();

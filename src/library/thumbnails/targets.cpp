@@ -44,6 +44,9 @@ constexpr const char* targets_sql =
     " WHERE (c.owner_kind || ':' || c.owner_id) NOT IN (SELECT value FROM json_each(?4))"
     " ORDER BY c.owner_kind,c.owner_id";
 
+// How cards are drawn at present. Raise it when the images of unchanged cards have become wrong.
+constexpr std::int64_t drawing = 1;
+
 struct Root {
     bool program = false;
     bool ready = false;
@@ -88,6 +91,17 @@ Result<std::vector<Json>> targets(sql::Connection& connection, const std::filesy
         found.push_back(std::move(target));
     }
     return found;
+}
+
+Result<void> outdate_former_images(sql::Connection& connection) {
+    // The database keeps the number in its header, where SQLite leaves room for one of the application's own.
+    TRY_LET(const auto drawn, connection.first_integer("PRAGMA application_id"));
+    if (drawn == drawing) return {};
+    TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
+    TRY(connection.run("UPDATE local_thumbnails AS t SET local_revision=-1 WHERE EXISTS(SELECT 1 FROM local_cards c"
+                       " WHERE c.scope=t.scope AND c.id=t.card_id AND " CARD_EDITED ")"));
+    TRY(connection.script("PRAGMA application_id=" + std::to_string(drawing)));
+    return transaction.commit();
 }
 
 Result<std::vector<Json>> pending(sql::Connection& connection, const std::filesystem::path& images, std::int64_t scope,
