@@ -83,7 +83,7 @@ TEST_F(Device, KeepsMaterialAndDraftsOverARestart) {
 
 TEST_F(Device, RefusesWhatNeedsAnAccount) {
     const char* commands[] = {
-        "{'type': 'sync', 'request': {}}",
+        "{'type': 'sync', 'request': {'type': 'state'}}",
         "{'type': 'downloads', 'request': {}}",
         "{'type': 'program', 'request': {}}",
         "{'type': 'learning', 'request': {'type': 'pending_decks'}}",
@@ -93,6 +93,7 @@ TEST_F(Device, RefusesWhatNeedsAnAccount) {
 }
 
 TEST_F(Device, StaysUsableWhateverIsWrongWithTheAccount) {
+    setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere", 1);  // no keyring, and not the developer's own
     run("UPDATE installation_profile SET account_selected=1");
     { const LocalSession closed = std::move(local); }
     local = test::must(LocalSession::open(directory));
