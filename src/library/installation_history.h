@@ -11,8 +11,6 @@
 
 // Learning that was begun in the installation profile and carried over to an account. A run or test that was under way
 // can be continued there; while the learner is in it, a hold keeps it from being sent.
-//
-// Continuing isn't possible yet: "none" tells the caller to go on with its ordinary handling.
 namespace library::installation_history {
 
 // Takes the learning of one scope to another, before the material goes. Openings of cards and ratings are queued at
@@ -22,6 +20,14 @@ namespace library::installation_history {
 // Ends an operation whose card, route or question the server will never know: it is not sent, and not an error.
 [[nodiscard]] Result<void> reject_unmapped(sql::Transaction& transaction, std::int64_t sequence);
 
+// Puts an operation into the server's terms before it is sent, and answers the id that the server knows its entity by.
+// None: the server doesn't know what it speaks of, and the payload is spoilt.
+[[nodiscard]] Result<std::optional<std::string>> resolve_identity(sql::Connection& connection, std::int64_t scope,
+                                                                  std::string_view kind, const std::string& id,
+                                                                  Json& payload);
+
+// Work that can be continued, in the form of a study or test state. "None" tells the caller of any of these to go on
+// with its ordinary handling.
 [[nodiscard]] Result<std::optional<Json>> resume_test(sql::Connection& connection, std::int64_t scope,
                                                       const std::string& id, std::int64_t utc);
 [[nodiscard]] Result<std::optional<Json>> resume_study(sql::Connection& connection, std::int64_t scope,
@@ -40,8 +46,11 @@ namespace library::installation_history {
 // One run and one test can be held in a scope; `kind` is "study_run" or "test_session".
 [[nodiscard]] Result<void> hold_learning(sql::Connection& connection, std::int64_t scope, std::string_view kind,
                                          std::string_view id);
+// Answers whether there was a hold.
 [[nodiscard]] Result<bool> release_learning(sql::Connection& connection, std::int64_t scope, std::string_view kind);
 [[nodiscard]] Result<void> clear_learning_holds(sql::Connection& connection);
+// Makes the table `installation_learning_holds`(scope, kind, result_id), which the choice of what to send reads.
+[[nodiscard]] Result<void> ensure_learning_holds(sql::Connection& connection);
 
 // Queue the carried-over runs or tests that have no outbox row yet.
 [[nodiscard]] Result<void> enqueue_runs(sql::Transaction& transaction, std::int64_t scope);
