@@ -1,0 +1,44 @@
+/** What the device keeps of the account's materials, as the library lists it. */
+export interface Inventory {
+  items: DownloadItem[]
+  /** Materials that are to be kept here. */
+  expected: string[]
+  /** Materials that the user doesn't want here. */
+  excluded: string[]
+  /** Decks of the user's own. */
+  editable: string[]
+  /** Decks that can be opened on the web site. */
+  onlineIds: string[]
+  /** Decks whose edits the server doesn't have yet. */
+  protected: string[]
+  reservedBytes: number
+  quotaBytes: number
+  availableBytes: number | null
+}
+
+export type DownloadState =
+  'queued' | 'checking' | 'ready' | 'failed' | 'no_space' | 'quota' | 'repair' | 'stale' | 'deleted' | 'blocked'
+
+export interface DownloadItem {
+  id: string
+  kind: 'deck' | 'program'
+  title: string
+  state: DownloadState
+  thumbnailsComplete: number
+  cachedProgram: number
+}
+
+export const expectedItems = ({ items, expected }: Inventory) => {
+  const wanted = new Set(expected)
+  return items.filter(({ id }) => wanted.has(id))
+}
+
+export const isComplete = (item: DownloadItem) => item.state === 'ready' && Boolean(item.thumbnailsComplete)
+
+const mib = 1024 * 1024
+const gib = 1024 * mib
+const number = new Intl.NumberFormat('ru-RU', { maximumFractionDigits: 1 })
+
+/** "1,5 ГБ", "500 МБ" */
+export const spaceText = (bytes: number) =>
+  bytes >= gib ? `${number.format(bytes / gib)} ГБ` : `${number.format(Math.floor(bytes / mib))} МБ`

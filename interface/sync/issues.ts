@@ -1,0 +1,248 @@
+import { expectedItems, type Inventory } from './inventory'
+import type { SyncStatus } from './requests'
+import type { SyncStage } from './runner'
+import { stageFailure } from './stageTexts'
+
+export interface ConflictPart {
+  kind: string
+  type?: string
+  position?: number
+}
+export interface ConflictingCard {
+  id: string
+  deckId: string
+  title: string
+  programParticipationId?: string | null
+  parts: ConflictPart[]
+}
+/** An edit that the server refused. */
+export interface FailedEdit {
+  operationId: string
+  kind: string
+  id?: string | null
+  deckId?: string | null
+  title?: string | null
+  code?: string | null
+  /** What the user can correct, so that it is sent again. */
+  editableField?: string | null
+  installedDeckId?: string | null
+}
+export interface SyncDetails {
+  cards: ConflictingCard[]
+  failures: FailedEdit[]
+  learningResultsOnDevice: boolean
+}
+
+export type IssueAction = 'retry' | 'access' | 'billing' | 'about' | 'report' | 'route' | 'installed' | 'edit-card'
+export interface Notice {
+  title: string
+  description: string
+  action?: IssueAction
+  tone?: 'error' | 'progress' | 'success'
+}
+
+export const actionLabels: Record<IssueAction, string> = {
+  retry: 'Повторить синхронизацию',
+  access: 'Проверить доступ',
+  billing: 'Посмотреть тариф',
+  about: 'Открыть «О приложении»',
+  report: 'Сообщить о проблеме',
+  route: 'Открыть маршрут',
+  installed: 'Открыть установленную колоду',
+  'edit-card': 'Открыть карточку',
+}
+
+const kinds: Record<string, string> = {
+  deck: 'Колода',
+  folder: 'Папка',
+  route: 'Маршрут',
+  card: 'Карточка',
+  review_event: 'Оценка повторения',
+  study_run: 'Прохождение маршрута',
+  study_open: 'Открытие карточки в Study',
+  test_session: 'Попытка теста',
+  program_learning: 'Прохождение программы',
+}
+
+const parts: Record<string, string> = {
+  title: 'Название',
+  description: 'Описание',
+  assignment: 'Задание',
+  tags: 'Теги',
+  recallItems: 'Вопросы для повторения',
+  quizzes: 'Тестовые вопросы',
+  links: 'Ссылки в карточке',
+  structure: 'Структура карточки',
+}
+const blocks: Record<string, string> = {
+  text: 'текст',
+  image: 'изображение',
+  shape: 'фигура',
+  table: 'таблица',
+  code: 'код',
+  formula: 'формула',
+  diagram: 'диаграмма',
+}
+
+export const partText = ({ kind, type, position }: ConflictPart) =>
+  kind === 'block' ? `Блок №${position}${type && blocks[type] ? ` (${blocks[type]})` : ''}` : (parts[kind] ?? kind)
+
+const editableFields: Record<string, string> = {
+  title: 'Укажите название от 2 до 160 символов.',
+  description: 'Сократите описание до 2000 символов.',
+}
+
+type Explanation = [description: string, action: IssueAction]
+const outdatedAttempt: Explanation = [
+  'На другом устройстве началось новое прохождение. Обновите данные и продолжите актуальную попытку.',
+  'retry',
+]
+const uncertainAccess: Explanation = [
+  'Сервер не подтвердил доступ или время действия. Проверьте сеанс и доступ к материалу.',
+  'access',
+]
+const explanations: Record<string, Explanation> = {
+  validation: [
+    'Клиент отправил данные, которые сервер не смог принять. Сообщите о проблеме, чтобы поддержка проверила причину.',
+    'report',
+  ],
+  linked_card_unavailable: ['Замените или удалите недоступную ссылку и сохраните карточку.', 'edit-card'],
+  deck_archive_already_installed: [
+    'Такая версия колоды уже установлена. Сообщите о проблеме, если нужно перенести локальные правки.',
+    'report',
+  ],
+  review_question_changed: [
+    'Вопрос изменился, поэтому эта оценка не засчитана. Обновите очередь и ответьте на актуальный вопрос.',
+    'retry',
+  ],
+  review_algorithm_incompatible: ['Для отправки оценки нужна новая версия приложения. Проверьте обновления.', 'about'],
+  review_access_changed: uncertainAccess,
+  review_unverified_time: uncertainAccess,
+  program_access_changed: uncertainAccess,
+  operation_window_expired: [
+    'Срок отправки этой правки истёк. Сообщите о проблеме, чтобы проверить, можно ли отправить её с актуальными данными.',
+    'report',
+  ],
+  active_attempt_changed: outdatedAttempt,
+  program_cycle_changed: outdatedAttempt,
+  program_state_changed: outdatedAttempt,
+}
+const unknownReason: Explanation = [
+  'Эту правку не удалось синхронизировать. Сообщите о проблеме, чтобы поддержка проверила причину.',
+  'report',
+]
+
+function explain(failure: FailedEdit, writable: boolean): Explanation {
+  const { editableField, deckId, code } = failure
+  if (editableField && deckId && writable) {
+    const correction = editableFields[editableField] ?? 'Проверьте разделы и карточки маршрута.'
+    return [`${correction} Сохраните маршрут, чтобы повторить отправку.`, 'route']
+  }
+  if (code === 'deck_archive_already_installed' && failure.installedDeckId) {
+    return ['Такая версия колоды уже установлена. Откройте её, чтобы продолжить работу.', 'installed']
+  }
+  return (code && Object.hasOwn(explanations, code) && explanations[code]) || unknownReason
+}
+
+/** What a refused edit was, why it was refused and what helps. */
+export function presentFailure(failure: FailedEdit, writable: boolean): Notice & { action: IssueAction } {
+  const kind = kinds[failure.kind] ?? 'Правка в библиотеке'
+  const [description, action] = explain(failure, writable)
+  return { title: failure.title ? `${kind} «${failure.title}»` : kind, description, action }
+}
+
+export interface Problem {
+  code?: string
+  stage?: SyncStage
+}
+
+export const isAccessProblem = (problem?: Problem) =>
+  ['http_401', 'http_403', 'device_revoked'].includes(problem?.code ?? '')
+
+export interface NoticeInput {
+  status: SyncStatus
+  inventory?: Inventory
+  /** The last synchronisation failed. */
+  problem?: Problem
+  online: boolean
+  connectionChecked: boolean
+  writable: boolean
+  open: boolean
+}
+
+const accessCodes = ['access_blocked', 'entitlement_denied', 'program_access_changed']
+
+function connectionNotice(input: NoticeInput): Notice | undefined {
+  const { status, problem } = input
+  const { pending = 0, conflicts = 0, blocked } = status
+  if (isAccessProblem(problem) || (pending && (!input.writable || accessCodes.includes(blocked ?? '')))) {
+    return {
+      title: 'Требуется доступ',
+      description: 'Проверьте сеанс и права на изменение материалов. Сорвела сохранит ожидающие правки.',
+      action: 'access',
+    }
+  }
+  if (input.connectionChecked && !input.online) {
+    const description =
+      pending > conflicts
+        ? 'Правки сохранены на устройстве. Отправка возобновится, когда сервер ответит.'
+        : 'Сорвела проверит связь автоматически. Можно повторить проверку сейчас.'
+    return { title: 'Нет связи с сервером', description, action: 'retry' }
+  }
+  if (problem) return { title: stageFailure(problem.stage), ...failureAdvice(problem.code) }
+  if (input.open && pending > conflicts) {
+    return {
+      title: 'Правки ждут отправки',
+      description: 'Ожидающие правки отправятся при синхронизации.',
+      action: 'retry',
+      tone: 'progress',
+    }
+  }
+  return undefined
+}
+
+function failureAdvice(code = ''): Pick<Notice, 'description' | 'action'> {
+  if (code === 'http_429') {
+    return { description: 'Сервер просит подождать. Повторите синхронизацию через минуту.', action: 'retry' }
+  }
+  if (['transport', 'network', 'unavailable'].includes(code) || code.startsWith('http_5')) {
+    return {
+      description: 'Сервер временно не ответил на запрос. Повторите синхронизацию позже.',
+      action: 'retry',
+    }
+  }
+  return {
+    description: 'Сообщите о проблеме. В отчёте можно указать, на каком шаге появилась ошибка.',
+    action: 'report',
+  }
+}
+
+/** Why the library isn't in step with the server, the most important first. */
+export function syncNotices(input: NoticeInput): Notice[] {
+  const notices: Notice[] = []
+  const first = connectionNotice(input)
+  if (first) notices.push(first)
+
+  const states = new Set(input.inventory && expectedItems(input.inventory).map(({ state }) => state))
+  if (['limit_reached', 'capability_or_quota'].includes(input.status.blocked ?? '') || states.has('quota')) {
+    notices.push({
+      title: 'Достигнут лимит тарифа',
+      description: 'Посмотрите лимиты аккаунта и доступные варианты, чтобы продолжить синхронизацию.',
+      action: 'billing',
+    })
+  }
+  if (states.has('no_space')) {
+    notices.push({
+      title: 'Не хватает места на устройстве',
+      description: 'Освободите место и повторите синхронизацию, чтобы закончить скачивание.',
+      action: 'retry',
+    })
+  } else if (states.has('failed')) {
+    notices.push({
+      title: 'Не удалось скачать часть материалов',
+      description: 'Повторите синхронизацию, чтобы продолжить скачивание.',
+      action: 'retry',
+    })
+  }
+  return notices
+}

@@ -1,0 +1,10 @@
+import type { SyncStage } from './runner'
+
+/** What a synchronisation didn't manage, by the stage that failed. */
+export const stageFailure = (stage: SyncStage | undefined) =>
+  ({
+    learning: 'Не удалось обновить учебные данные',
+    catalog: 'Не удалось обновить список материалов',
+    downloads: 'Не удалось подготовить материалы для офлайна',
+    changes: 'Обмен с сервером прерван',
+  })[stage ?? 'changes']
