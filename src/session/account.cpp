@@ -1,5 +1,5 @@
-// The account on this device: whether it may be used now, its library, and how it comes and goes. Nothing here waits for
-// the network.
+// The account on this device: whether it may be used now, its library, and how it comes and goes. Nothing here waits
+// for the network.
 #include <sodium.h>
 
 #include <limits>
@@ -125,8 +125,8 @@ Result<library::Context> LocalSession::account_context(const Active& account, co
         context.limits = *claims.remaining_quota;
         context.quota_revision = claims.quota_revision.value_or(std::numeric_limits<std::int64_t>::max());
     } else {
-        TRY_LET(const auto bill, account_records::billing_snapshot(store_.connection(), profile.user_id,
-                                                                   profile.workspace_id));
+        TRY_LET(const auto bill,
+                account_records::billing_snapshot(store_.connection(), profile.user_id, profile.workspace_id));
         if (bill) context.limits = plan_limits(*bill);
     }
     context.current_time = static_cast<std::int64_t>(time);

@@ -69,8 +69,7 @@ library::Result<void> finish_account_connection(sql::Connection& connection, con
     TRY_LET(const TransferWork work, library::installation::transfer_work(connection, installation_id));
     TRY(check_transfer(work, material_import != 0, test_import != 0, can_create));
     if (work != TransferWork::Nothing) {
-        TRY(library::installation::bind_materials(transaction, installation_id, profile.user_id,
-                                                  profile.workspace_id));
+        TRY(library::installation::bind_materials(transaction, installation_id, profile.user_id, profile.workspace_id));
     }
     TRY(transaction->run("UPDATE installation_profile SET account_selected=1 WHERE singleton=1"));
     TRY(transaction->run("DELETE FROM installation_account_connection"));

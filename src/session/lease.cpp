@@ -58,7 +58,8 @@ std::uint64_t Claims::download_quota_bytes() const {
 LocalResult<std::uint64_t> Claims::trusted_access_utc(const Clock& stored, const Clock& fresh) const {
     const auto elapsed = elapsed_between(stored, fresh);
     std::uint64_t now = 0;
-    if (!elapsed || __builtin_add_overflow(issued_at, *elapsed, &now)) return std::unexpected(LocalError::ClockUntrusted);
+    if (!elapsed || __builtin_add_overflow(issued_at, *elapsed, &now))
+        return std::unexpected(LocalError::ClockUntrusted);
     if (now >= expires_at) return std::unexpected(LocalError::OfflineExpired);
     return now;
 }

@@ -165,9 +165,9 @@ Result<Status> Session::logout() {
 
 Result<void> Session::deliver_revocation(VaultData& data, std::optional<std::chrono::seconds> patience) {
     if (data.revocations.empty()) return {};
-    const auto answer = transport_.send_at("DELETE", "/device-sessions", "/current",
-                                           transport::Credentials{data.revocations.front(), data.key}, std::nullopt,
-                                           patience);
+    const auto answer =
+        transport_.send_at("DELETE", "/device-sessions", "/current",
+                           transport::Credentials{data.revocations.front(), data.key}, std::nullopt, patience);
     // A token that the server refuses is of no use to anybody. Kept, it would hold back all later ones.
     if (answer) {
         TRY(read_nothing(*answer));

@@ -204,11 +204,11 @@ decode::Result<Receipt> Receipt::decode(const Json& value) {
 }
 
 decode::Result<Issued> Issued::decode(const Json& value) {
-    static const auto read = decode::record(
-        "struct Issued", decode::field("access_token", &Issued::access_token),
-        decode::field("access_expires_at", &Issued::access_expires_at),
-        decode::field("refresh_token", &Issued::refresh_token), decode::field("profile", &Issued::profile),
-        decode::field("lease", &Issued::lease));
+    static const auto read =
+        decode::record("struct Issued", decode::field("access_token", &Issued::access_token),
+                       decode::field("access_expires_at", &Issued::access_expires_at),
+                       decode::field("refresh_token", &Issued::refresh_token),
+                       decode::field("profile", &Issued::profile), decode::field("lease", &Issued::lease));
     return read(value);
 }
 

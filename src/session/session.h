@@ -27,7 +27,7 @@ struct SyncHttp;
 namespace ai {
 struct AiRequest;
 struct AiStatisticsQuery;
-}
+}  // namespace ai
 namespace profile {
 struct ProfileHttp;
 }
@@ -182,7 +182,7 @@ private:
     std::string lease_key_;
     std::optional<std::string> context_id_;  // held while the library without an account is open
     std::optional<std::string> account_notice_;
-    std::optional<Identity> verified_identity_;      // of the last account that could edit its library
+    std::optional<Identity> verified_identity_;       // of the last account that could edit its library
     std::optional<std::string> invalidated_receipt_;  // of the account that the server refused during this run
 };
 

@@ -60,10 +60,9 @@ bool valid_request_id(std::string_view id) {
 std::size_t take_header(char* bytes, std::size_t, std::size_t length, void* data) {
     constexpr std::string_view name = "x-request-id:";
     std::string_view line(bytes, length);
-    const bool matches = line.size() > name.size() &&
-                         std::ranges::equal(line.substr(0, name.size()), name, [](unsigned char a, char b) {
-                             return std::tolower(a) == b;
-                         });
+    const bool matches =
+        line.size() > name.size() && std::ranges::equal(line.substr(0, name.size()), name,
+                                                        [](unsigned char a, char b) { return std::tolower(a) == b; });
     if (matches) {
         line.remove_prefix(name.size());
         const auto first = line.find_first_not_of(" \t");

@@ -43,8 +43,7 @@ public:
     // Never retries and never follows a redirection: the credentials would travel with it. `patience` shortens the
     // time that the server has.
     [[nodiscard]] Result<Json> send_at(const std::string& method, std::string_view scope, std::string_view path,
-                                       const std::optional<Credentials>& credentials,
-                                       const std::optional<Json>& body,
+                                       const std::optional<Credentials>& credentials, const std::optional<Json>& body,
                                        std::optional<std::chrono::seconds> patience = std::nullopt) const;
 
 private:

@@ -34,15 +34,21 @@ struct Problem {
     operator GError**() { return &error; }
 };
 
-const SecretSchema schema = {
-    "ru.sorvela.desktop.Session",
-    SECRET_SCHEMA_DONT_MATCH_NAME,
-    {{"application", SECRET_SCHEMA_ATTRIBUTE_STRING},
-     {"profile", SECRET_SCHEMA_ATTRIBUTE_STRING},
-     {"api", SECRET_SCHEMA_ATTRIBUTE_STRING},
-     {"purpose", SECRET_SCHEMA_ATTRIBUTE_STRING},
-     {nullptr, SECRET_SCHEMA_ATTRIBUTE_STRING}},
-    0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr};
+const SecretSchema schema = {"ru.sorvela.desktop.Session",
+                             SECRET_SCHEMA_DONT_MATCH_NAME,
+                             {{"application", SECRET_SCHEMA_ATTRIBUTE_STRING},
+                              {"profile", SECRET_SCHEMA_ATTRIBUTE_STRING},
+                              {"api", SECRET_SCHEMA_ATTRIBUTE_STRING},
+                              {"purpose", SECRET_SCHEMA_ATTRIBUTE_STRING},
+                              {nullptr, SECRET_SCHEMA_ATTRIBUTE_STRING}},
+                             0,
+                             nullptr,
+                             nullptr,
+                             nullptr,
+                             nullptr,
+                             nullptr,
+                             nullptr,
+                             nullptr};
 
 Attributes attributes(const std::string& profile, const std::string& api) {
     return Attributes(secret_attributes_build(&schema, "application", config::identifier, "profile", profile.c_str(),
@@ -117,7 +123,7 @@ LocalResult<std::optional<VaultData>> read_once(GHashTable* wanted, Prompt promp
         const bool locked_meanwhile = g_error_matches(problem.error, SECRET_ERROR, SECRET_ERROR_IS_LOCKED);
         if (locked_meanwhile) return std::unexpected(LocalError::VaultLocked);
         return std::unexpected(problem.error && problem.error->domain == SECRET_ERROR ? LocalError::VaultInvalid
-                                                                                     : LocalError::VaultUnavailable);
+                                                                                      : LocalError::VaultUnavailable);
     }
     gsize length = 0;
     const char* text = secret_value_get(secret.get(), &length);
@@ -127,8 +133,7 @@ LocalResult<std::optional<VaultData>> read_once(GHashTable* wanted, Prompt promp
 }
 
 // A keyring that has just been started, or that lost our connection, answers the next time.
-LocalResult<std::optional<VaultData>> read_patiently(GHashTable* wanted, Prompt prompt,
-                                                     const Patience& patience) {
+LocalResult<std::optional<VaultData>> read_patiently(GHashTable* wanted, Prompt prompt, const Patience& patience) {
     int unavailable = 0;
     int invalid = 0;
     while (true) {

@@ -19,8 +19,8 @@ public:
 
     // None: there is no item. Asks the user nothing.
     [[nodiscard]] LocalResult<std::optional<VaultData>> read() const;
-    // The same, but the user may be asked to unlock the keyring, which takes as long as they like, or until `closing` is
-    // set. An item that nobody can read is thrown away.
+    // The same, but the user may be asked to unlock the keyring, which takes as long as they like, or until `closing`
+    // is set. An item that nobody can read is thrown away.
     [[nodiscard]] LocalResult<std::optional<VaultData>> read_for_login(const std::atomic_bool* closing) const;
     [[nodiscard]] LocalResult<void> write(const VaultData& data) const;
 

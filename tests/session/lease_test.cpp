@@ -40,8 +40,8 @@ TEST(Lease, HoldsForItsOwnAccountAndDeviceOnly) {
     EXPECT_FALSE(claims.can_create());
     EXPECT_EQ(claims.download_quota_bytes(), 1'073'741'824u);
 
-    const std::pair<const char*, Json> changes[] = {{"audience", "another"}, {"version", 2},       {"user_id", "x"},
-                                                    {"workspace_id", "x"},   {"device_id", "x"},   {"expires_at", 100},
+    const std::pair<const char*, Json> changes[] = {{"audience", "another"}, {"version", 2},      {"user_id", "x"},
+                                                    {"workspace_id", "x"},   {"device_id", "x"},  {"expires_at", 100},
                                                     {"scopes", nullptr},     {"issued_at", "100"}};
     for (const auto& [name, value] : changes) {
         Json changed = good;

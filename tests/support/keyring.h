@@ -55,8 +55,8 @@ private:
         children_.insert(children_.begin(), child);
     }
     static void wait_for(const std::string& name) {
-        const std::string ping = "dbus-send --session --print-reply --dest=" + name +
-                                 " / org.freedesktop.DBus.Peer.Ping >/dev/null 2>&1";
+        const std::string ping =
+            "dbus-send --session --print-reply --dest=" + name + " / org.freedesktop.DBus.Peer.Ping >/dev/null 2>&1";
         for (int attempt = 0; std::system(ping.c_str()) != 0; ++attempt) {
             if (attempt == 200) throw std::runtime_error(name + " does not start");
             usleep(20'000);
