@@ -160,11 +160,7 @@ Result<void> complete_selections(sql::Transaction& transaction, std::int64_t sco
         " JOIN local_cards c ON c.scope=d.scope AND c.id=j.value"
         " WHERE d.scope=? AND d.kind='selection'"
         " AND json_extract(s.canonical_json,'$.materialized')=1"
-        " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=d.scope AND o.entity_kind='deck'"
-        " AND o.entity_id=d.id"
-        " AND (" UNSETTLED(
-            "o.") " OR (json_extract(o.sync_receipt,'$.status')='applied'"
-                  " AND json_extract(o.sync_receipt,'$.revision')>json_extract(s.canonical_json,'$.revision'))))",
+        " AND " SHADOW_CURRENT,
         scope));
     return {};
 }

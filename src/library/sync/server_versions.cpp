@@ -12,14 +12,6 @@ namespace library::sync {
 
 namespace {
 
-// Over `local_server_shadows s`: the entity may be given this version. A newer one may have been acknowledged and be
-// on its way here.
-#define SHADOW_HOLDS                                                                                                   \
-    "json_extract(s.canonical_json,'$.action')='upsert' AND NOT EXISTS(SELECT 1 FROM local_outbox o"                   \
-    " WHERE o.scope=s.scope AND o.entity_kind=s.entity_kind AND o.entity_id=s.entity_id AND (" UNSETTLED(              \
-        "o.") " OR (json_extract(o.sync_receipt,'$.status')='applied'"                                                 \
-              " AND json_extract(o.sync_receipt,'$.revision')>json_extract(s.canonical_json,'$.revision'))))"
-
 std::optional<std::string> optional_text(const Json& value) {
     return value.is_string() ? std::optional(*value.string()) : std::nullopt;
 }
@@ -86,8 +78,8 @@ Result<void> delete_folder(sql::Transaction& transaction, std::int64_t scope, co
 Result<void> delete_deck_if_no_pending_work(sql::Transaction& transaction, std::int64_t scope, const std::string& id) {
     TRY(transaction->run(
         "DELETE FROM local_decks WHERE scope=?1 AND id=?2 AND NOT EXISTS("
-        "SELECT 1 FROM local_outbox WHERE scope=?1 AND " UNSETTLED(
-            "") " AND (json_extract(payload,'$.bundle.deckId')=?2 OR json_extract(payload,'$.deckId')=?2))",
+        "SELECT 1 FROM local_outbox WHERE scope=?1 AND " UNSETTLED("")
+        " AND (json_extract(payload,'$.bundle.deckId')=?2 OR json_extract(payload,'$.deckId')=?2))",
         scope, id));
     return {};
 }
@@ -206,7 +198,8 @@ Result<void> restore_contents(sql::Transaction& transaction, std::int64_t scope,
             "coalesce(json_extract(s.canonical_json,'$.data.parentId'),"
             "json_extract(s.canonical_json,'$.data.folderId'))"
             " WHERE s.scope=?1 AND s.entity_kind IN ('folder','deck')"
-            " AND coalesce(f.parent_id,d.folder_id) IS NOT parent.value AND " SHADOW_HOLDS,
+            " AND coalesce(f.parent_id,d.folder_id) IS NOT parent.value"
+            " AND json_extract(s.canonical_json,'$.action')='upsert' AND " SHADOW_CURRENT,
             folders, returned));
     }
     if (returned.decks.empty()) return {};
@@ -219,7 +212,7 @@ Result<void> restore_contents(sql::Transaction& transaction, std::int64_t scope,
                          " AND NOT EXISTS(SELECT 1 FROM local_routes r"
                          " WHERE s.entity_kind='route' AND r.scope=s.scope AND r.id=s.entity_id)"
                          " AND json_extract(s.canonical_json,'$.deckId') IN (SELECT value FROM json_each(?2))"
-                         " AND " SHADOW_HOLDS,
+                         " AND json_extract(s.canonical_json,'$.action')='upsert' AND " SHADOW_CURRENT,
                          list(returned.decks), returned);
 }
 

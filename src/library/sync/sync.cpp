@@ -1,7 +1,9 @@
 #include "library/sync/sync.h"
 
 #include "library/sync/assets.h"
+#include "library/sync/envelopes.h"
 #include "library/sync/pages.h"
+#include "library/sync/receipts.h"
 #include "library/sync/records.h"
 
 namespace library::sync {
@@ -11,8 +13,8 @@ namespace {
 // A run needs the whole snapshot also when only that can tell what became of an operation.
 Result<bool> awaits_snapshot(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(const auto found, connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_outbox WHERE scope=?"
-                                                       " AND last_sync_problem IS NULL AND (" OUTCOME_EXPIRED
-                                                       " OR " ALREADY_INSTALLED "))",
+                                                       " AND last_sync_problem IS NULL AND " UNSETTLED("")
+                                                       " AND (" OUTCOME_EXPIRED " OR " ALREADY_INSTALLED "))",
                                                        scope));
     return found == 1;
 }
@@ -47,6 +49,13 @@ struct Runner {
 
     Result<Json> operator()(const StageSnapshot& request) const {
         return null_after(stage_snapshot(connection, scope, request));
+    }
+    Result<Json> operator()(const Prepare& request) const { return prepare(connection, scope, request); }
+    Result<Json> operator()(const Ack& request) const {
+        TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
+        TRY(acknowledge(transaction, scope, request.receipt));
+        TRY(transaction.commit());
+        return Json();
     }
     Result<Json> operator()(const Apply& request) const {
         TRY(apply_page(connection, scope, request));
@@ -117,7 +126,7 @@ Result<Json> state(sql::Connection& connection, std::int64_t scope) {
                              "count(*) FILTER (WHERE json_extract(sync_receipt,'$.status') IN ('conflict','rejected')),"
                              "min(last_sync_problem) FILTER (WHERE sync_receipt IS NULL),"
                              "count(*) FILTER (WHERE frozen_envelope IS NOT NULL AND sync_receipt IS NULL)"
-                             " FROM local_outbox WHERE scope=? AND sync_retired=0",
+                             " FROM local_outbox WHERE scope=? AND " UNSETTLED(""),
                              scope));
     TRY(counts.step());
     TRY_LET(const std::int64_t pending, counts.integer(0));

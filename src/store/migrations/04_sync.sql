@@ -4,6 +4,11 @@ ALTER TABLE local_outbox ADD COLUMN server_base_json TEXT;
 ALTER TABLE local_outbox ADD COLUMN sync_retired INTEGER NOT NULL DEFAULT 0;
 ALTER TABLE local_outbox ADD COLUMN sync_receipt TEXT CHECK (sync_receipt IS NULL OR json_valid(sync_receipt));
 
+-- Settled operations stay in the table: what is still to be sent must be found without reading them all.
+CREATE INDEX local_outbox_unsettled ON local_outbox(scope, sequence)
+WHERE sync_retired=0 AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied';
+CREATE INDEX local_outbox_retired ON local_outbox(scope, sequence) WHERE sync_retired=1;
+
 -- Remembers the server state an operation was based on, unless an earlier one of the entity is still under way.
 CREATE TRIGGER local_outbox_record_base AFTER INSERT ON local_outbox
 BEGIN

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "../editor.h"
+#include "base/base64.h"
 #include "store/fingerprint.h"
 
 namespace test {

@@ -1,0 +1,136 @@
+#include "library/sync/receipts.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+
+#include "library/sync/assets.h"
+#include "library/workspace.h"
+#include "store/fingerprint.h"
+
+namespace library::sync {
+
+namespace {
+
+struct Sent {
+    std::int64_t sequence = 0;
+    std::string entity;
+    std::string kind;
+    std::string envelope;
+    std::optional<std::string> receipt;
+};
+
+Result<Sent> sent_operation(sql::Connection& connection, std::int64_t scope, std::string_view operation) {
+    TRY_LET(auto row,
+            connection.query("SELECT sequence,entity_id,entity_kind,CAST(frozen_envelope AS TEXT),sync_receipt"
+                             " FROM local_outbox WHERE scope=? AND operation_id=?",
+                             scope, operation));
+    TRY_LET(const bool found, row.step());
+    if (!found) return std::unexpected(LibraryError::Storage);
+    Sent sent;
+    TRY_LET(sent.sequence, row.integer(0));
+    TRY_LET(sent.entity, row.text(1));
+    TRY_LET(sent.kind, row.text(2));
+    TRY_LET(sent.envelope, row.text(3));
+    TRY_LET(sent.receipt, row.optional_text(4));
+    return sent;
+}
+
+// The server keeps each uploaded image under an id of its own, by which the card knows it from now on.
+Result<void> take_images(sql::Transaction& transaction, std::int64_t scope, const std::string& card,
+                         const Json& envelope, const Json& mapping) {
+    if (!mapping.members()) return {};
+    const Json::Array* uploaded = envelope["payload"]["assetRefs"].items();
+    for (const auto& [original, image] : *mapping.members()) {
+        const bool known = uploaded && std::ranges::any_of(*uploaded, [&](const Json& reference) {
+                               return reference["assetId"] == Json(original) && reference["handle"].is_string() &&
+                                      reference["handle"].text() == image["handle"].text() &&
+                                      reference["bytesHash"] == image["originalHash"];
+                           });
+        if (!known) return std::unexpected(LibraryError::Conflict);
+        TRY(remember_asset(transaction, scope, image));
+        const std::string_view canonical = image["assetId"].text();
+        if (canonical == original) continue;
+        TRY(transaction->run("INSERT INTO local_sync_asset_mappings VALUES (?,?,?,?,?)"
+                             " ON CONFLICT(scope,card_id,handle,original_id) DO UPDATE SET"
+                             " canonical_id=excluded.canonical_id",
+                             scope, card, image["handle"].text(), original, canonical));
+        TRY(transaction->run("UPDATE local_card_assets SET asset_id=?5"
+                             " WHERE scope=?1 AND card_id=?2 AND handle=?3 AND asset_id=?4",
+                             scope, card, image["handle"].text(), original, canonical));
+    }
+    return {};
+}
+
+// A test can end with a route of what to repeat. Either the server took ours, and edits of it go on from there, or it
+// has one already.
+Result<void> take_result_route(sql::Transaction& transaction, std::int64_t scope, const std::string& test,
+                               const Json& envelope, const Json& receipt) {
+    const std::string* own = envelope["payload"]["resultRoute"]["id"].string();
+    if (!own) return {};
+    const std::string* kept = receipt["resultRoute"]["route_id"].string();
+    if (kept && *kept == *own) {
+        TRY(transaction->run("UPDATE local_outbox SET server_base_revision=? WHERE scope=? AND entity_kind='route'"
+                             " AND entity_id=? AND frozen_envelope IS NULL AND sync_receipt IS NULL",
+                             receipt["resultRouteRevision"].integer(), scope, *own));
+        return {};
+    }
+    TRY(transaction->run("DELETE FROM local_routes WHERE scope=? AND id=?", scope, *own));
+    TRY(transaction->run("UPDATE local_learning_test_work SET test=json_set(test,'$.resultRouteId',?)"
+                         " WHERE scope=? AND id=?",
+                         kept ? std::optional(*kept) : std::nullopt, scope, test));
+    return {};
+}
+
+Result<void> apply(sql::Transaction& transaction, std::int64_t scope, const Sent& sent, const Json& receipt) {
+    if (receipt["id"] != Json(sent.entity) || receipt["kind"] != Json(sent.kind) || !receipt["revision"].integer()) {
+        return std::unexpected(LibraryError::Conflict);
+    }
+    if (const Json::Object* mapping = receipt["assessmentMapping"].members()) {
+        for (const auto& [client_key, server_id] : *mapping) {
+            if (!server_id.is_string()) return std::unexpected(LibraryError::Storage);
+            TRY(transaction->run("INSERT INTO local_sync_id_mappings VALUES (?,?,?,?)"
+                                 " ON CONFLICT(scope,card_id,client_key) DO UPDATE SET server_id=excluded.server_id",
+                                 scope, sent.entity, client_key, server_id.text()));
+        }
+    }
+    if (sent.kind == "card" || sent.kind == "test_session") {
+        TRY_LET(const Json envelope, Json::parse(sent.envelope));
+        TRY(sent.kind == "card" ? take_images(transaction, scope, sent.entity, envelope, receipt["assetMapping"])
+                                : take_result_route(transaction, scope, sent.entity, envelope, receipt));
+    }
+    // A snapshot that is being fetched was taken before this entity: its end would delete it here.
+    TRY(transaction->run("DELETE FROM local_sync_snapshot WHERE scope=?1 AND EXISTS("
+                         "SELECT 1 FROM local_outbox WHERE sequence=?2 AND action='create')",
+                         scope, sent.sequence));
+    return raise_workspace_revision(transaction.connection(), scope);
+}
+
+}  // namespace
+
+Result<void> acknowledge(sql::Transaction& transaction, std::int64_t scope, const Json& receipt) {
+    TRY_LET(const Sent sent, sent_operation(transaction.connection(), scope, receipt["operationId"].text()));
+    if (receipt["fingerprint"] != Json(store::fingerprint(sent.envelope))) {
+        return std::unexpected(LibraryError::Conflict);
+    }
+    const std::string_view status = receipt["status"].text();
+    if (status == "blocked") {  // no answer yet: it is sent again
+        TRY(transaction->run("UPDATE local_outbox SET last_sync_problem=? WHERE sequence=? AND sync_receipt IS NULL",
+                             receipt["code"].text(), sent.sequence));
+        return {};
+    }
+    if (status != "applied" && status != "conflict" && status != "rejected") {
+        return std::unexpected(LibraryError::Conflict);
+    }
+    const std::string text = receipt.dump();
+    if (sent.receipt) {
+        if (*sent.receipt != text) return std::unexpected(LibraryError::Conflict);
+        return {};
+    }
+    if (status == "applied") TRY(apply(transaction, scope, sent, receipt));
+    TRY(transaction->run("UPDATE local_outbox SET sync_receipt=?,last_sync_problem=NULL WHERE sequence=?", text,
+                         sent.sequence));
+    return {};
+}
+
+}  // namespace library::sync
