@@ -31,10 +31,12 @@ sql::Result<Store> Store::open(const std::filesystem::path& directory) {
     if (version < 0 || version > std::ssize(migrations())) {
         return std::unexpected(sql::Error{SQLITE_CANTOPEN, "schema of a newer program"});
     }
+    // In files, the temporary copies of pages that a long transaction makes would take half of its time.
     TRY(connection.script("PRAGMA journal_mode=WAL;"
                           "PRAGMA synchronous=FULL;"
                           "PRAGMA foreign_keys=ON;"
                           "PRAGMA secure_delete=ON;"
+                          "PRAGMA temp_store=MEMORY;"
                           "PRAGMA cache_size=-65536;"));
     TRY(migrate(connection, version));
     return Store(std::move(connection));

@@ -225,6 +225,28 @@ Result<std::vector<std::int64_t>> material_edits(sql::Connection& connection, st
     }
 }
 
+// Runs and tests that need no second look: they are queued, or never will be. Queueing is tried before each operation
+// that is sent, so the answer is remembered for as long as the connection lives.
+Result<void> ensure_settled(sql::Connection& connection) {
+    TRY(connection.run("CREATE TEMP TABLE IF NOT EXISTS settled_learning(scope INTEGER,kind TEXT,id TEXT,"
+                       "PRIMARY KEY(scope,kind,id)) WITHOUT ROWID"));
+    return {};
+}
+#define UNSETTLED(kind)                                                                                                \
+    "NOT EXISTS(SELECT 1 FROM settled_learning s WHERE s.scope=h.scope AND s.kind='" kind "' AND s.id=h.id)"
+#define QUEUED(kind)                                                                                                   \
+    "EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=h.scope AND o.entity_kind='" kind                               \
+    "' AND o.action='import' AND o.entity_id=h.id)"
+
+Result<void> settle(sql::Connection& connection, std::int64_t scope, const std::string& kind, const std::string& history) {
+    TRY(connection.run("INSERT INTO settled_learning SELECT h.scope,?2,h.id FROM " + history +
+                           " h WHERE h.scope=?1 AND NOT EXISTS(SELECT 1 FROM settled_learning s "
+                           "WHERE s.scope=h.scope AND s.kind=?2 AND s.id=h.id) AND EXISTS(SELECT 1 FROM local_outbox o "
+                           "WHERE o.scope=h.scope AND o.entity_kind=?2 AND o.action='import' AND o.entity_id=h.id)",
+                       scope, kind));
+    return {};
+}
+
 }  // namespace
 
 Result<void> enqueue(sql::Transaction& transaction, std::int64_t from, std::int64_t to) {
@@ -246,26 +268,26 @@ Result<void> reject_unmapped(sql::Transaction& transaction, std::int64_t sequenc
 
 Result<void> enqueue_runs(sql::Transaction& transaction, std::int64_t scope) {
     sql::Connection& connection = transaction.connection();
-    // An unfinished run that gave way to another is never sent. Finding that out takes long, and this is called before
-    // each operation that is sent, so it is remembered as long as the connection lives.
-    TRY(connection.run("CREATE TEMP TABLE IF NOT EXISTS replaced_runs(scope INTEGER,run TEXT,PRIMARY KEY(scope,run)) "
-                       "WITHOUT ROWID"));
-#define UNSENT_RUNS                                                                                                    \
-    "FROM local_installation_study_history h WHERE h.scope=?1 AND NOT EXISTS(SELECT 1 FROM local_outbox o "            \
-    "WHERE o.scope=h.scope AND o.entity_kind='study_run' AND o.action='import' AND o.entity_id=h.id) "                 \
-    "AND NOT EXISTS(SELECT 1 FROM replaced_runs r WHERE r.scope=h.scope AND r.run=h.id) "
-    TRY(connection.run("INSERT INTO replaced_runs SELECT h.scope,h.id " UNSENT_RUNS
-                       "AND json_extract(h.run,'$.completedAt') IS NULL AND EXISTS("
+    TRY(ensure_settled(connection));
+    TRY_LET(const auto unsettled, connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_installation_study_history h "
+                                                           "WHERE h.scope=? AND " UNSETTLED("study_run") ")",
+                                                           scope));
+    if (unsettled != 1) return {};
+    // An unfinished run that gave way to another is never sent.
+    TRY(connection.run("INSERT INTO settled_learning SELECT h.scope,'study_run',h.id "
+                       "FROM local_installation_study_history h WHERE h.scope=?1 AND " UNSETTLED("study_run")
+                       " AND json_extract(h.run,'$.completedAt') IS NULL AND EXISTS("
                        "SELECT 1 FROM local_installation_study_history later,json_each(later.commands) command "
                        "WHERE later.scope=h.scope AND later.route_id=h.route_id "
                        "AND json_extract(command.value,'$.payload.expectedActiveId')=h.id)",
                        scope));
     TRY_LET(const auto runs,
             rows(connection,
-                 "SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id) " UNSENT_RUNS
-                 "ORDER BY json_extract(h.run,'$.completedAt') IS NULL,json_extract(h.run,'$.startedAt'),h.id",
+                 "SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id) "
+                 "FROM local_installation_study_history h WHERE h.scope=?1 AND " UNSETTLED("study_run") " AND NOT " QUEUED(
+                     "study_run") " ORDER BY json_extract(h.run,'$.completedAt') IS NULL,"
+                                  "json_extract(h.run,'$.startedAt'),h.id",
                  scope));
-#undef UNSENT_RUNS
     for (const Json& run : runs) {
         queue::Operation operation = import_operation(
             "study_run", text(run["id"]), Json{{"deckId", run["deckId"]}, {"routeId", run["routeId"]}});
@@ -277,20 +299,21 @@ Result<void> enqueue_runs(sql::Transaction& transaction, std::int64_t scope) {
                                scope, run["id"].text(), run["deckId"].text(), run["routeId"].text()));
         TRY(insert(transaction, scope, std::move(operation), true));
     }
-    return {};
+    return settle(connection, scope, "study_run", "local_installation_study_history");
 }
 
 Result<void> enqueue_tests(sql::Transaction& transaction, std::int64_t scope) {
     sql::Connection& connection = transaction.connection();
+    TRY(ensure_settled(connection));
     TRY_LET(const auto tests,
             rows(connection,
                  "SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id,"
                  "'resultRouteId',json_extract(h.test,'$.resultRouteId')) FROM local_installation_test_history h "
-                 "JOIN local_decks d ON d.scope=h.scope AND d.id=h.deck_id WHERE h.scope=?1 AND NOT EXISTS("
-                 "SELECT 1 FROM local_outbox o WHERE o.scope=h.scope AND o.entity_kind='test_session' "
-                 "AND o.action='import' AND o.entity_id=h.id) ORDER BY json_extract(h.test,'$.startedAt'),h.id",
+                 "JOIN local_decks d ON d.scope=h.scope AND d.id=h.deck_id "
+                 "WHERE h.scope=?1 AND " UNSETTLED("test_session") " AND NOT " QUEUED("test_session")
+                 " ORDER BY json_extract(h.test,'$.startedAt'),h.id",
                  scope));
-    if (tests.empty()) return {};
+    if (tests.empty()) return settle(connection, scope, "test_session", "local_installation_test_history");
 
     // A test of a route that another test put together waits for that one.
     std::unordered_multimap<std::string, std::int64_t> makers;
@@ -322,7 +345,10 @@ Result<void> enqueue_tests(sql::Transaction& transaction, std::int64_t scope) {
         TRY_LET(const std::int64_t sequence, insert(transaction, scope, std::move(operation), true));
         if (test["resultRouteId"].is_string()) makers.emplace(text(test["resultRouteId"]), sequence);
     }
-    return {};
+    return settle(connection, scope, "test_session", "local_installation_test_history");
 }
+
+#undef UNSETTLED
+#undef QUEUED
 
 }  // namespace library::installation_history
