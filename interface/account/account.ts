@@ -10,6 +10,8 @@ export interface Connection {
   checked: Ref<boolean>
   /** Asks it now. */
   check(): Promise<void>
+  /** Reads what the device itself knows, without the server. */
+  read(): Promise<void>
 }
 
 /** The account whose library is open. Its getters are reactive. */
@@ -47,6 +49,7 @@ export class Account {
   }
 
   checkConnection = () => this.connection.check()
+  refresh = () => this.connection.read()
   /** A request of the synchronisation to the server. */
   sync = <T>(request: Record<string, unknown>) => server.sync<T>(this.identity, request)
 }

@@ -7,6 +7,7 @@ import { createLearning } from '@/learning/learning'
 import { LocalLibraryAdapter } from '@/material/localLibrary'
 import { LocalThumbnails } from '@/material/thumbnails'
 import type { Account } from './account'
+import { AccountSettings } from './accountSettings'
 
 /** Everything the screens work through while an account's library is open, with or without its server. */
 export function createAccountProfile(account: Account, writes: PendingWrites, openedArchives: Ref<string[]>): Profile {
@@ -25,6 +26,7 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
   const profile: Profile = {
     identity,
     account,
+    settings: new AccountSettings(account, () => writes.settle()),
     library,
     learning: createLearning(identity, library, () => profile.work?.run()),
     thumbnails,

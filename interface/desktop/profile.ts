@@ -1,5 +1,6 @@
 import { inject, type Component, type InjectionKey, type Ref } from 'vue'
 import type { Account, LibraryWork } from '@/account/account'
+import type { AccountSettings } from '@/account/accountSettings'
 import type { Learning } from '@/learning/learning'
 import type { ImportArchive } from '@/library/archiveImport'
 import type { DeckArchiveExport } from '@/library/deckExport'
@@ -22,6 +23,7 @@ export interface Profile {
   device: DeviceMaterials
   /** Only for the library of an account. */
   account?: Account
+  settings?: AccountSettings
   /** Its synchronisation, downloads and whatever else goes on beside the screens. */
   work?: LibraryWork
   /** Only for a library that is exchanged with other devices. */
@@ -61,6 +63,13 @@ export interface SyncDisplay {
 }
 
 export const profileKey: InjectionKey<Profile> = Symbol('profile')
+
+/** For screens that the router shows to accounts only. */
+export function useAccountProfile() {
+  const profile = useProfile()
+  if (!profile.account || !profile.settings) throw new Error('This part of the interface needs an account.')
+  return { ...profile, account: profile.account, settings: profile.settings }
+}
 
 export function useProfile(): Profile {
   const profile = inject(profileKey)

@@ -7,7 +7,11 @@ import MainWindow from './MainWindow.vue'
 
 // Routes of one component share its screen: a card opens over its deck without reading the deck again.
 const DeckPage = () => import('@/library/DeckPage.vue')
+const BillingPage = () => import('@/account/billing/BillingPage.vue')
 const StatisticsPage = () => import('@/learning/StatisticsPage.vue')
+
+/** Without an account the library stands in for such a screen. */
+const account = { meta: { account: true } }
 
 /** The main window's screens. All but the first load when they are opened. */
 const screens: RouteRecordRaw[] = [
@@ -44,9 +48,17 @@ const screens: RouteRecordRaw[] = [
   { name: 'statistics', path: '/statistics', component: StatisticsPage },
   { name: 'statistics.cards', path: '/statistics/cards', component: StatisticsPage },
   { name: 'help', path: '/help', component: () => import('@/help/HelpPage.vue') },
+  {
+    name: 'profile.settings',
+    path: '/profile/settings/profile',
+    component: () => import('@/account/settings/ProfileSettingsPage.vue'),
+    ...account,
+  },
+  { name: 'billing', path: '/profile/billing', component: BillingPage, ...account },
+  { name: 'billing.payments', path: '/profile/billing/payments', component: BillingPage, ...account },
 ]
 
-/** Screens that need an account. The library stands in for them, so that no link to them leads nowhere. */
+/** Screens that are still to come. The library stands in for them, so that no link to them leads nowhere. */
 const accountScreens: Record<string, string> = {
   'library.program': '/library/programs/:participationId',
   'library.program.route': '/library/programs/:participationId/route',
@@ -56,9 +68,6 @@ const accountScreens: Record<string, string> = {
   'program.review': '/library/programs/:participationId/review/:checkpoint',
   'program.review.queue': '/library/programs/:participationId/review',
   'program.study': '/library/programs/:participationId/program-study/:run',
-  'profile.settings': '/profile/settings/profile',
-  billing: '/profile/billing',
-  'billing.payments': '/profile/billing/payments',
 }
 
 /** Pages of the web site: the browser opens them and the window stays where it is. */

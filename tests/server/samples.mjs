@@ -101,9 +101,53 @@ const planets = [
   ),
 ]
 
+const GIB = 1024 ** 3
+const day = 86_400_000
+const after = (days) => new Date(Date.now() + days * day).toISOString()
+const payment = (id, days, amount_cents, status, title) => ({
+  ...{ id: String(id), created_at: after(-days), amount_cents, currency: 'RUB', status },
+  order: { title, public_order_no: `SV-${1000 + id}` },
+})
+
+export const finances = () => ({
+  resources: {
+    can_purchase: true,
+    purchase_block_reason: null,
+    offers: [
+      { id: 'ai-100', type: 'ai', quantity: 100, price_cents: 19_900, currency: 'RUB', interval: null },
+      { id: 'ai-500', type: 'ai', quantity: 500, price_cents: 79_900, currency: 'RUB', interval: null },
+      { id: 'storage-10', type: 'storage', quantity: 10 * GIB, price_cents: 9_900, currency: 'RUB', interval: 'month' },
+      {
+        id: 'storage-10y',
+        type: 'storage',
+        quantity: 10 * GIB,
+        price_cents: 99_000,
+        currency: 'RUB',
+        interval: 'year',
+      },
+    ],
+    ai_balance: { purchased_available: 84, prices: { suggest_diagram: 10, suggest_recall_questions: 2 } },
+    storage_grants: [
+      {
+        ...{ id: '1', addon_id: '1', offer_id: 'storage-10', bytes: 10 * GIB, interval: 'month' },
+        ...{ ends_at: after(12), grace_until: after(42), auto_renew: true, renewal_fixed_at: after(11) },
+        ...{ stop_renewing_at: null, next_offer_effective_at: null },
+      },
+    ],
+  },
+  payments: [
+    payment(4, 18, 39_900, 'confirmed', 'Тариф «Основной» на месяц'),
+    payment(3, 18, 9_900, 'confirmed', 'Место для изображений, 10 GB'),
+    payment(2, 49, 39_900, 'refunded', 'Тариф «Основной» на месяц'),
+    payment(1, 49, 39_900, 'failed', 'Тариф «Основной» на месяц'),
+  ],
+  payments_total: 9,
+})
+
 /** Gives the account of anna@example.org something to work with. */
 export async function addSamples(server) {
   const change = (kind, id, payload) => server.do.change('anna@example.org', kind, id, 'create', payload)
+  server.do.billing('anna@example.org', finances())
   const [folder, deck] = [newId(), newId()]
   await change('folder', folder, { title: 'Естественные науки', parentId: null })
   await change('deck', deck, {

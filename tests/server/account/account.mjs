@@ -121,7 +121,15 @@ function billing({ service, user, workspace }) {
     },
     payments: [],
     payments_total: 0,
+    ...user.billing,
   }
+}
+
+export const actions = {
+  /** Replaces members of what the finances of a user are. */
+  billing(service, name, changes) {
+    service.user(name).billing = changes
+  },
 }
 
 export const routes = [
