@@ -6,6 +6,8 @@ import type { Profile } from '@/desktop/profile'
 import { createLearning } from '@/learning/learning'
 import { LocalLibraryAdapter } from '@/material/localLibrary'
 import { LocalThumbnails } from '@/material/thumbnails'
+import { LibrarySync } from '@/sync/librarySync'
+import { createSyncDisplay } from '@/sync/syncDisplay'
 import type { Account } from './account'
 import { AccountSettings } from './accountSettings'
 
@@ -19,22 +21,28 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
     isActive,
     send: localLibrary,
     studyEntry: (deck) => localLibrary(identity, { type: 'learning', request: { type: 'study_entry', deck } }),
+    afterMutate: () => sync.edited(),
+    fetchCardAssets: (card) => sync.fetchCardImages(card),
     onCardCommitted: () => void thumbnails.refresh(),
+    onConflictResolved: () => sync.libraryChanged(),
   })
   const thumbnails = new LocalThumbnails(identity, isActive, (cards) => library.invalidateThumbnails(cards))
 
-  const profile: Profile = {
+  const sync: LibrarySync = new LibrarySync({ account, library, refreshThumbnails: () => void thumbnails.refresh() })
+
+  return {
     identity,
     account,
     settings: new AccountSettings(account, () => writes.settle()),
     library,
-    learning: createLearning(identity, library, () => profile.work?.run()),
+    learning: createLearning(identity, library, () => sync.run()),
     thumbnails,
     archives: archiveFiles(identity, library, openedArchives, isActive, () => {
       void thumbnails.refresh()
-      profile.work?.run()
+      sync.run()
     }),
     device: { deckActions: () => undefined, setDeckOffline: () => {} },
+    work: sync,
+    sync: createSyncDisplay(sync),
   }
-  return profile
 }

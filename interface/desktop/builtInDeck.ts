@@ -4,7 +4,7 @@ import { useUiStore } from '@/shared/ui'
 import { errorMessage, localLibrary, type InstallationIdentity } from './bridge'
 import type { DeviceMaterials } from './profile'
 
-const builtInDeckId = '01M49THV00HM52H949E3WZE96Y'
+export const builtInDeckId = '01M49THV00HM52H949E3WZE96Y'
 
 /** The deck that every installation starts with can only be removed, and then stays away for good. */
 export function builtInDeck(

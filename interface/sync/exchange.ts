@@ -85,6 +85,8 @@ export class SyncExchange {
   private active?: Promise<SyncStatus>
   private requested = false
   private manual = false
+  /** The local library took something that `onChanges` hasn't told of yet. */
+  private changed = false
   /** The newest of the sends, which run one after another. */
   private sending: Promise<unknown> = Promise.resolve()
 
@@ -146,7 +148,7 @@ export class SyncExchange {
       return { ...recorded, phase: recorded.pending ? 'pending' : 'ready' }
     } catch (error) {
       if (!this.isActive()) return { phase: 'idle' }
-      this.onChanges()
+      this.announceChanges()
       const retryAt = Math.floor(this.now() / 1000) + retryAfterFailureSeconds
       const recorded = await this.local<SyncState>({ type: 'record_run', succeeded: false, retry_at: retryAt }).catch(
         () => undefined,
@@ -174,9 +176,16 @@ export class SyncExchange {
     if (state.needsSnapshot) await this.sendPending(handshake)
 
     await this.pull(cursor)
-    this.onChanges()
+    this.announceChanges()
     await this.downloadImages()
     this.assertActive()
+  }
+
+  /** Screens read the library anew then, so a pass that brought nothing must not tell of it. */
+  private announceChanges() {
+    if (!this.changed) return
+    this.changed = false
+    this.onChanges()
   }
 
   private assertActive() {
@@ -227,6 +236,7 @@ export class SyncExchange {
       this.assertActive()
       if (!this.canWrite()) return
       await this.local({ type: 'ack', receipt })
+      this.changed = true
       // The library offers a blocked operation again: once a pass is enough.
       if (receipt.status === 'blocked') skipped.push(operation.operationId)
     }
@@ -312,7 +322,10 @@ export class SyncExchange {
         versions,
         scoped,
       })
-      if (!hasMore) return cursor
+      if (!hasMore) {
+        this.changed = true
+        return cursor
+      }
       progress = { token, offset, scope: { scoped, versions } }
     }
   }
@@ -339,6 +352,7 @@ export class SyncExchange {
         review_versions: page.reviewVersions,
         learning_history_access: page.learningHistoryAccess,
       })
+      if (page.changes.length) this.changed = true
       if (needsSnapshot) {
         cursor = await this.snapshot()
         continue
@@ -357,12 +371,13 @@ export class SyncExchange {
         const base64 = await fetchImage(this.remote, reference)
         this.assertActive()
         await this.local({ type: 'write_asset', reference, base64 })
+        this.changed = true
       } catch (error) {
         failures.push(error)
       }
     }
     if (failures.length) throw failures[0]
-    if (references.length) this.onChanges()
+    this.announceChanges()
   }
 }
 

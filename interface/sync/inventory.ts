@@ -35,6 +35,17 @@ export const expectedItems = ({ items, expected }: Inventory) => {
 
 export const isComplete = (item: DownloadItem) => item.state === 'ready' && Boolean(item.thumbnailsComplete)
 
+/** Whether a deck can be opened on this device. */
+export function isOnDevice(deck: string, { items, excluded, editable, expected, protected: unsent }: Inventory) {
+  if (excluded.includes(deck)) return false
+  const download = items.find(({ id }) => id === deck)
+  return (
+    (download !== undefined && (isComplete(download) || Boolean(download.cachedProgram))) ||
+    unsent.includes(deck) ||
+    (editable.includes(deck) && !expected.includes(deck))
+  )
+}
+
 const mib = 1024 * 1024
 const gib = 1024 * mib
 const number = new Intl.NumberFormat('ru-RU', { maximumFractionDigits: 1 })

@@ -1,0 +1,292 @@
+import { reactive } from 'vue'
+import type { Account, LibraryWork } from '@/account/account'
+import { localLibrary } from '@/desktop/bridge'
+import { setRunningSyncPhase, startIncidentEvent, failIncidentEvent } from '@/incident/trail'
+import type { IncidentPhase } from '@/incident/report'
+import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import { errorCode, errorMessage } from '@/shared/errors'
+import { useUiStore } from '@/shared/ui'
+import { SyncExchange } from './exchange'
+import { fetchImage } from './images'
+import type { Inventory } from './inventory'
+import type { Problem, SyncDetails } from './issues'
+import { LearningImport } from './learningImport'
+import type { AssetReference, Send, SyncState, SyncStatus } from './requests'
+import { SyncRunner, type SyncPhase } from './runner'
+import { ServerGate } from './serverGate'
+import { stageFailure } from './stageTexts'
+
+const workingPhases: SyncPhase[] = ['changes', 'catalog', 'downloads', 'learning']
+const noDetails = (): SyncDetails => ({ cards: [], failures: [], learningResultsOnDevice: false })
+
+interface State {
+  phase: SyncPhase
+  status: SyncStatus
+  problem?: Problem
+  inventory?: Inventory
+  /** The user asked for the synchronisation that runs, or that waits for the connection. */
+  manual: boolean
+  /** A whole synchronisation succeeded since the library was opened. */
+  settled: boolean
+  issuesOpen: boolean
+  details: SyncDetails
+  detailsLoading: boolean
+  detailsError: string
+  reloading: boolean
+  reloadStatus: string
+}
+
+interface Host {
+  account: Account
+  library: LocalLibraryAdapter
+  /** Draws the pictures that are missing. */
+  refreshThumbnails: () => void
+}
+
+/** The synchronisation of an account's library as the window runs it and its screens show it. */
+export class LibrarySync implements LibraryWork {
+  readonly state = reactive<State>({
+    ...{ phase: 'idle', status: { phase: 'idle' }, manual: false, settled: false, issuesOpen: false },
+    ...{ details: noDetails(), detailsLoading: false, detailsError: '', reloading: false, reloadStatus: '' },
+  })
+  readonly account: Account
+  private readonly library: LocalLibraryAdapter
+  private readonly gate: ServerGate
+  private readonly exchange: SyncExchange
+  private readonly runner: SyncRunner
+  private readonly runningRequests: IncidentPhase[] = []
+  private reachable = false
+  private waitsForConnection = false
+  private newestDetails = 0
+
+  constructor(private readonly host: Host) {
+    const { account, library } = host
+    this.account = account
+    this.library = library
+    const { isActive } = account
+    this.gate = new ServerGate({
+      remote: this.traced(() => 'request', account.sync),
+      isActive,
+      isOnline: () => account.online,
+    })
+    this.exchange = new SyncExchange({
+      local: this.local,
+      remote: this.gate.request,
+      isActive: () => this.gate.isOpen,
+      canWrite: () => account.canWrite,
+      onStatus: (status) => this.showStatus(status),
+      onChanges: () => {
+        library.reads.invalidate()
+        this.host.refreshThumbnails()
+      },
+    })
+    const learning = new LearningImport(
+      (request) => localLibrary(account.identity, { type: 'learning', request }),
+      this.gate.request,
+    )
+    this.runner = new SyncRunner({
+      gate: this.gate,
+      exchange: this.exchange,
+      importLearning: async () => {
+        if (await learning.run()) library.reads.invalidate()
+      },
+      onPhase: (...phase) => this.showPhase(...phase),
+    })
+    void this.readState().catch(() => undefined)
+  }
+
+  /* ---- For the window ---- */
+
+  get working() {
+    return workingPhases.includes(this.state.phase)
+  }
+
+  connected() {
+    const isNews = !this.reachable || this.state.phase === 'error'
+    this.reachable = true
+    if (this.waitsForConnection) void this.runManually()
+    else if (isNews) this.run()
+  }
+
+  disconnected() {
+    this.reachable = this.waitsForConnection = this.state.manual = false
+    this.pause()
+    this.state.phase = 'idle'
+    this.showRunningRequest()
+  }
+
+  run() {
+    void this.runner.run()
+  }
+
+  pause() {
+    this.runner.pause()
+  }
+
+  flush() {
+    return this.runner.flushPending()
+  }
+
+  libraryChanged() {
+    this.readState().then(
+      () => this.run(),
+      (error) => useUiStore().showToast(errorMessage(error), 'error'),
+    )
+  }
+
+  incidentState() {
+    const { status, problem, phase } = this.state
+    const isAway = this.account.connectionChecked && !this.account.online
+    return {
+      ...(problem?.code === 'local_no_space' && { lowDiskSpace: true }),
+      pendingOperations: this.pending,
+      frozenOperations: status.frozen,
+      conflicts: status.conflicts,
+      syncStatus: phase === 'error' ? 'failed' : isAway ? 'paused' : 'idle',
+    }
+  }
+
+  /** An edit was stored: when it corrects a refused one, that is sent again. */
+  edited() {
+    const correctable = this.state.details.failures.some(({ editableField }) => editableField)
+    if (correctable && this.account.canWrite) this.run()
+  }
+
+  /** Brings the images of a card that aren't here yet; answers whether there were any. */
+  async fetchCardImages(card: string) {
+    if (!this.account.online) return false
+    const references = await this.local<AssetReference[]>({ type: 'pending_card_assets', id: card })
+    for (const reference of references) {
+      const base64 = await fetchImage(this.gate.request, reference)
+      if (!this.account.isActive()) break
+      await this.local({ type: 'write_asset', reference, base64 })
+    }
+    return references.length > 0
+  }
+
+  /* ---- For the panel and its dialog ---- */
+
+  get pending() {
+    return Math.max(this.state.status.pending ?? 0, this.library.pendingOperations)
+  }
+
+  /** Somebody waits for it, or there is no whole library yet. */
+  get busy() {
+    return this.state.manual || (!this.state.settled && this.account.online && this.working)
+  }
+
+  /** As the user asks; without a connection it is looked for first. */
+  async synchronise() {
+    if (this.busy) return
+    this.state.manual = true
+    if (this.account.online) return this.runManually()
+    this.waitsForConnection = true
+    await this.account.checkConnection()
+  }
+
+  /** Reads the whole library anew from the server. */
+  async reload() {
+    const { state } = this
+    if (!this.account.online || this.busy || this.working || state.reloading) return
+    state.reloading = true
+    state.reloadStatus = ''
+    await this.runManually(true)
+    state.reloading = false
+    state.reloadStatus =
+      state.phase === 'error'
+        ? stageFailure(state.problem?.stage)
+        : state.phase === 'settled'
+          ? 'Данные библиотеки обновлены.'
+          : 'Загрузка прервана. Проверьте связь с сервером.'
+  }
+
+  openIssues() {
+    this.state.issuesOpen = true
+    this.state.reloadStatus = ''
+    void this.loadDetails()
+  }
+
+  async loadDetails() {
+    const { state } = this
+    const load = ++this.newestDetails
+    state.detailsLoading = true
+    try {
+      const details = await this.local<SyncDetails>({ type: 'sync_details' })
+      if (load !== this.newestDetails) return
+      state.details = details
+      state.detailsError = ''
+    } catch {
+      if (load === this.newestDetails) state.detailsError = 'Не удалось загрузить сведения о синхронизации.'
+    } finally {
+      if (load === this.newestDetails) state.detailsLoading = false
+    }
+  }
+
+  /* ---- */
+
+  private async runManually(full = false) {
+    this.waitsForConnection = false
+    this.state.manual = true
+    await this.runner.run(true, full)
+    this.state.manual = false
+  }
+
+  private async readState() {
+    const state = await this.local<SyncState>({ type: 'state' })
+    if (this.account.isActive()) this.showStatus({ ...this.state.status, ...state })
+  }
+
+  private showStatus(status: SyncStatus) {
+    this.state.status = status
+    if (status.phase === 'syncing') return
+    if (this.state.issuesOpen || status.conflicts || status.localFailures || status.blocked) void this.loadDetails()
+    else if (status.conflicts === 0) {
+      this.newestDetails += 1
+      this.state.detailsLoading = false
+      this.state.details = noDetails()
+    }
+  }
+
+  private showPhase(phase: SyncPhase, failure?: unknown, stage?: Problem['stage']) {
+    const { state } = this
+    state.phase = phase
+    if (phase === 'settled') {
+      state.settled = true
+      state.problem = undefined
+    } else if (phase === 'error') {
+      state.problem = { code: errorCode(failure), stage }
+    }
+    this.showRunningRequest()
+  }
+
+  private readonly local: Send = this.traced(
+    (type) => (type === 'state' ? 'read_local' : type === 'record_run' ? 'finalize' : 'apply'),
+    (request) => localLibrary(this.host.account.identity, { type: 'sync', request }),
+  )
+
+  /** Keeps each step for a report of a fault. */
+  private traced(phaseOf: (type: string) => IncidentPhase, send: Send): Send {
+    return async <T>(request: { type: string } & Record<string, unknown>): Promise<T> => {
+      const phase = phaseOf(request.type)
+      const end = startIncidentEvent({ operation: 'sync', phase })
+      this.runningRequests.push(phase)
+      this.showRunningRequest()
+      try {
+        const answer = await send<T>(request)
+        end(this.account.isActive() ? 'ok' : 'cancelled')
+        return answer
+      } catch (error) {
+        if (this.account.isActive()) failIncidentEvent(end, error)
+        else end('cancelled')
+        throw error
+      } finally {
+        this.runningRequests.splice(this.runningRequests.lastIndexOf(phase), 1)
+        this.showRunningRequest()
+      }
+    }
+  }
+
+  private showRunningRequest() {
+    setRunningSyncPhase(this.working ? (this.runningRequests.at(-1) ?? 'prepare') : undefined)
+  }
+}

@@ -1,0 +1,64 @@
+import { h, markRaw, ref } from 'vue'
+import { builtInDeckId } from '@/desktop/builtInDeck'
+import type { SyncDisplay } from '@/desktop/profile'
+import type { DeckView, ProgramSummary } from '@/material/types'
+import DesktopLibrarySync from './DesktopLibrarySync.vue'
+import DesktopOfflineDeck from './DesktopOfflineDeck.vue'
+import { isComplete, isOnDevice } from './inventory'
+import type { LibrarySync } from './librarySync'
+
+/** What the library's screens show of a synchronisation. */
+export function createSyncDisplay(sync: LibrarySync): SyncDisplay {
+  const { account } = sync
+  const [user, workspace] = account.identity
+  const key = `sorvela.library.sync-overview.collapsed:${user}:${workspace}`
+  const hidden = ref(readHidden(key))
+
+  const material = (id: string, blocked: boolean, ready: boolean, excluded: boolean) => {
+    const { inventory, phase } = sync.state
+    return {
+      ...{ ready, excluded, blocked, online: account.online, downloading: phase === 'downloads' },
+      expected: inventory?.expected.includes(id) ?? false,
+      download: inventory?.items.find((item) => item.id === id),
+    }
+  }
+
+  const display: SyncDisplay = {
+    get working() {
+      return sync.working
+    },
+    get panelHidden() {
+      return hidden.value
+    },
+    set panelHidden(value) {
+      hidden.value = value
+      try {
+        localStorage.setItem(key, value ? '1' : '0')
+      } catch {
+        // It holds until the window closes.
+      }
+    },
+    panel: markRaw(() => h(DesktopLibrarySync, { sync, onHide: () => (display.panelHidden = true) })),
+    deckStatus: markRaw(({ deck }: { deck: DeckView }) => {
+      const { inventory } = sync.state
+      if (!inventory || deck.id === builtInDeckId) return null
+      const excluded = inventory.excluded.includes(deck.id)
+      const ready = isOnDevice(deck.id, inventory)
+      return h(DesktopOfflineDeck, { material: material(deck.id, !deck.capabilities.view, ready, excluded) })
+    }),
+    programStatus: markRaw(({ program }: { program: ProgramSummary }) => {
+      const download = sync.state.inventory?.items.find(({ id }) => id === program.id)
+      const ready = download !== undefined && (isComplete(download) || Boolean(download.cachedProgram))
+      return h(DesktopOfflineDeck, { material: material(program.id, !program.access.allowed, ready, false) })
+    }),
+  }
+  return display
+}
+
+function readHidden(key: string) {
+  try {
+    return localStorage.getItem(key) === '1'
+  } catch {
+    return false
+  }
+}
