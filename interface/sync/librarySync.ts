@@ -216,7 +216,7 @@ export class LibrarySync implements LibraryWork {
       state.details = details
       state.detailsError = ''
     } catch {
-      if (load === this.newestDetails) state.detailsError = 'Не удалось загрузить сведения о синхронизации.'
+      if (load === this.newestDetails) state.detailsError = 'Не удалось загрузить сведения о синхронизации'
     } finally {
       if (load === this.newestDetails) state.detailsLoading = false
     }
