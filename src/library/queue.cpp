@@ -30,7 +30,8 @@ Result<std::int64_t> add(sql::Transaction& transaction, std::int64_t scope, cons
     return sequence;
 }
 
-Result<void> set_server_revision(sql::Transaction& transaction, std::int64_t sequence, std::int64_t revision) {
+Result<void> set_server_revision(sql::Transaction& transaction, std::int64_t sequence,
+                                 std::optional<std::int64_t> revision) {
     TRY(transaction->run("UPDATE local_outbox SET server_base_revision=? WHERE sequence=?", revision, sequence));
     return {};
 }

@@ -39,6 +39,6 @@ struct Operation {
 
 // For work whose own view of the server's revision counts, whatever the copy of the server's record says.
 [[nodiscard]] Result<void> set_server_revision(sql::Transaction& transaction, std::int64_t sequence,
-                                               std::int64_t revision);
+                                               std::optional<std::int64_t> revision);
 
 }  // namespace library::queue

@@ -1,0 +1,125 @@
+#include <set>
+#include <utility>
+
+#include "library/sync/conflicts.h"
+#include "library/sync/records.h"
+#include "library/sync/route_edits.h"
+
+namespace library::sync {
+
+namespace {
+
+struct Failure {
+    std::string operation;
+    std::string kind;
+    std::string id;
+    std::string action;
+    Json payload;
+    Json receipt;
+    std::optional<std::string> title;
+    std::optional<std::int64_t> base_revision;
+    std::optional<std::int64_t> server_revision;
+    std::optional<std::string> problem;
+};
+
+// The first of the values that is a text, or null.
+Json first_text(std::initializer_list<const Json*> values) {
+    for (const Json* value : values) {
+        if (value->is_string()) return *value;
+    }
+    return nullptr;
+}
+
+Json failure_entry(const Failure& row) {
+    const bool repairable = row.title && repairable_route_revision(row.action, row.base_revision, row.server_revision);
+    const Json title(row.title);
+    const Json problem(row.problem);
+    const Json& bundle = row.payload["bundle"];
+    return Json{{"operationId", row.operation},
+                {"kind", row.kind},
+                {"id", row.id},
+                {"title", first_text({&title, &bundle["title"], &row.payload["structure"]["title"],
+                                      &row.payload["title"]})},
+                {"deckId", first_text({&row.payload["deckId"], &row.payload["sourceDeckId"], &bundle["deckId"]})},
+                {"code", first_text({&row.receipt["code"], &problem})},
+                {"editableField", repairable ? Json(editable_failed_field(row.kind, row.action, row.receipt)) : Json()},
+                {"installedDeckId", row.receipt["installedDeck"]["id"]}};
+}
+
+}  // namespace
+
+Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(Json cards, card_conflicts(connection, scope));
+    std::set<std::string_view> listed;
+    for (const Json& card : *cards.items()) listed.insert(card["id"].text());
+
+#define CARRIED_OVER                                                                                                   \
+    "(o.action='import' AND o.entity_kind IN ('study_run','test_session','review_event','study_open'))"
+    TRY_LET(auto row, connection.query(
+        "WITH RECURSIVE blocked(sequence) AS ("
+        "SELECT sequence FROM local_outbox WHERE scope=?1 AND sync_retired=0"
+        " AND (json_extract(sync_receipt,'$.status') IN ('conflict','rejected') OR (sync_receipt IS NULL"
+        " AND last_sync_problem IN ('limit_reached','capability_or_quota','entitlement_denied','access_blocked')))"
+        " UNION SELECT child.sequence FROM blocked b"
+        " JOIN local_outbox_dependencies d ON d.depends_on=b.sequence"
+        " JOIN local_outbox child ON child.sequence=d.sequence"
+        " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL"
+        " UNION SELECT child.sequence FROM blocked b"
+        " JOIN local_sync_replacements r ON r.replacement_sequence=b.sequence"
+        " JOIN local_outbox_dependencies d ON d.depends_on=r.retired_sequence"
+        " JOIN local_outbox child ON child.sequence=d.sequence"
+        " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL)"
+        " SELECT o.operation_id,o.entity_kind,o.entity_id,o.action,o.payload,o.sync_receipt,"
+        "CASE o.entity_kind WHEN 'card' THEN (SELECT title FROM local_cards e WHERE e.scope=o.scope AND e.id=o.entity_id)"
+        " WHEN 'deck' THEN (SELECT title FROM local_decks e WHERE e.scope=o.scope AND e.id=o.entity_id)"
+        " WHEN 'folder' THEN (SELECT title FROM local_folders e WHERE e.scope=o.scope AND e.id=o.entity_id)"
+        " WHEN 'route' THEN (SELECT json_extract(structure,'$.title') FROM local_routes e"
+        " WHERE e.scope=o.scope AND e.id=o.entity_id) END,"
+        "o.server_base_revision,"
+        "(SELECT json_extract(s.canonical_json,'$.revision') FROM local_server_shadows s WHERE s.scope=o.scope"
+        " AND s.entity_kind=o.entity_kind AND s.entity_id=o.entity_id"
+        " AND json_extract(s.canonical_json,'$.action')='upsert')," CARRIED_OVER ",o.last_sync_problem"
+        " FROM local_outbox o WHERE o.scope=?1 AND ("
+        "(json_extract(o.sync_receipt,'$.status') IN ('rejected','conflict')"
+        " AND (o.sync_retired=0 OR (" ONLY_ON_THIS_DEVICE ")))"
+        " OR (" CARRIED_OVER " AND o.sync_receipt IS NULL AND o.sequence IN (SELECT sequence FROM blocked))"
+        " OR (o.entity_kind='card' AND o.sync_retired=0 AND o.sync_receipt IS NULL"
+        " AND o.last_sync_problem='linked_card_unavailable')) ORDER BY o.sequence DESC",
+        scope));
+#undef CARRIED_OVER
+    Json failures = Json::array();
+    bool learning_results = false;
+    std::set<std::pair<std::string, std::string>> seen;
+    while (true) {
+        TRY_LET(const bool found, row.step());
+        if (!found) break;
+        TRY_LET(const std::int64_t carried_over, row.integer(9));
+        if (carried_over != 0) {
+            learning_results = true;
+            continue;
+        }
+        Failure failure;
+        TRY_LET(failure.operation, row.text(0));
+        TRY_LET(failure.kind, row.text(1));
+        TRY_LET(failure.id, row.text(2));
+        TRY_LET(failure.action, row.text(3));
+        TRY_LET(const std::string payload, row.text(4));
+        TRY_LET(const auto receipt, row.optional_text(5));
+        TRY_LET(failure.title, row.optional_text(6));
+        TRY_LET(failure.base_revision, row.optional_integer(7));
+        TRY_LET(failure.server_revision, row.optional_integer(8));
+        TRY_LET(failure.problem, row.optional_text(10));
+        TRY_LET(failure.payload, Json::parse(payload));
+        TRY_LET(failure.receipt, json_optional(receipt));
+        if (failure.kind == "card" && failure.receipt["status"].text() == "conflict" && listed.contains(failure.id)) {
+            continue;  // told of under "cards"
+        }
+        if (!seen.emplace(failure.kind, failure.id).second) continue;  // only its newest
+        failures.push_back(failure_entry(failure));
+    }
+    return Json{{"cards", std::move(cards)},
+                {"failures", std::move(failures)},
+                {"learningResultsOnDevice", learning_results}};
+}
+
+}  // namespace library::sync

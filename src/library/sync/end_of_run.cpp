@@ -1,0 +1,115 @@
+#include "library/assets.h"
+#include "library/sync/assets.h"
+#include "library/sync/card_merge.h"
+#include "library/sync/conflicts.h"
+#include "library/sync/envelopes.h"
+#include "library/sync/resolution_rows.h"
+#include "library/sync/resolve.h"
+#include "library/sync/sync.h"
+
+namespace library::sync {
+
+namespace {
+
+struct Settled {
+    bool changed = false;
+    std::int64_t with_server_version = 0;
+};
+
+struct Row {
+    std::int64_t sequence = 0;
+    Json payload;
+    Json receipt;
+};
+
+// None: settling an earlier conflict retired it.
+Result<std::optional<Row>> operation(sql::Connection& connection, std::int64_t scope, std::string_view id) {
+    TRY_LET(auto found, connection.query("SELECT sequence,payload,sync_receipt FROM local_outbox"
+                                         " WHERE scope=? AND operation_id=? AND sync_retired=0",
+                                         scope, id));
+    TRY_LET(const bool there, found.step());
+    if (!there) return std::nullopt;
+    Row row;
+    TRY_LET(row.sequence, found.integer(0));
+    TRY_LET(const std::string payload, found.text(1));
+    TRY_LET(const std::string receipt, found.text(2));
+    TRY_LET(row.payload, Json::parse(payload));
+    TRY_LET(row.receipt, Json::parse(receipt));
+    return row;
+}
+
+// Earlier versions sent empty requirements with a new route, which the server refuses.
+Result<bool> repair_route(sql::Transaction& transaction, std::int64_t scope, const Json& item, Row& row) {
+    if (item["kind"].text() != "route" || item["reason"].text() != "validation" ||
+        row.payload["action"].text() != "create" || !row.receipt["fields"]["requirements"].is_array() ||
+        !omit_null_route_requirements(row.payload)) {
+        return false;
+    }
+    TRY(retire(transaction, {row.sequence}));
+    TRY_LET(const std::int64_t sequence,
+            enqueue_resolution(transaction, scope, "route", item["id"].text(), row.payload, {}));
+    TRY(inherit_dependencies(transaction, sequence, {row.sequence}, {row.sequence}));
+    TRY(replace_work(transaction, {row.sequence}, sequence));
+    return true;
+}
+
+// A card that can be opened is merged, or left to the user. One that was deleted on either side can't be: it would stay
+// in conflict for ever, and hold up whatever names it.
+Result<bool> left_to_the_user(sql::Connection& connection, std::int64_t scope, const Json& item) {
+    if (item["kind"].text() != "card" || item["server"]["action"].text() == "deleted") return false;
+    TRY_LET(const auto here, connection.first_integer("SELECT 1 FROM local_cards WHERE scope=? AND id=?", scope,
+                                                      item["id"].text()));
+    return here.has_value();
+}
+
+Result<Settled> settle_conflicts(sql::Transaction& transaction, std::int64_t scope) {
+    sql::Connection& connection = transaction.connection();
+    TRY_LET(const auto items, conflicts(connection, scope));
+    Settled settled;
+    for (const Json& item : items) {
+        TRY_LET(auto row, operation(connection, scope, item["operationId"].text()));
+        if (!row) continue;
+        TRY_LET(const bool repaired, repair_route(transaction, scope, item, *row));
+        if (repaired) {
+            settled.changed = true;
+            continue;
+        }
+        if (row->receipt["status"].text() != "conflict" || item["canKeepServer"] != Json(true)) continue;
+        TRY_LET(const bool left, left_to_the_user(connection, scope, item));
+        if (left) continue;
+        TRY(settle(transaction, scope, item, "server"));
+        settled.changed = true;
+        ++settled.with_server_version;
+    }
+    return settled;
+}
+
+}  // namespace
+
+Result<Json> record_run(const Workspace& workspace, const RecordRun& request) {
+    sql::Connection& connection = workspace.connection;
+    const std::int64_t scope = workspace.scope;
+    Settled settled;
+    if (request.succeeded) {
+        if (workspace.context.can_create) {
+            TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
+            TRY_LET(settled, settle_conflicts(transaction, scope));
+            TRY_LET(const bool merged, card_merge::reconcile(transaction, scope));
+            TRY(transaction.commit());
+            settled.changed = settled.changed || merged;
+        }
+        TRY(cleanup_assets(connection, scope));
+        TRY(assets::recover(connection, workspace.images));
+    }
+    TRY(connection.run("INSERT INTO local_sync_state(scope,last_success,retry_after) VALUES (?,?,?)"
+                       " ON CONFLICT(scope) DO UPDATE SET last_success=coalesce(excluded.last_success,last_success),"
+                       "retry_after=excluded.retry_after",
+                       scope, request.succeeded ? std::optional(workspace.context.current_time) : std::nullopt,
+                       request.retry_at));
+    TRY_LET(Json answer, state(connection, scope));
+    if (settled.changed) answer.set("rebased", true);
+    if (settled.with_server_version != 0) answer.set("automaticallyResolved", settled.with_server_version);
+    return answer;
+}
+
+}  // namespace library::sync

@@ -1,0 +1,231 @@
+#include "library/sync/resolve.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/identifier.h"
+#include "library/quota.h"
+#include "library/sync/conflicts.h"
+#include "library/sync/records.h"
+#include "library/sync/resolution_rows.h"
+#include "library/sync/server_versions.h"
+#include "store/drafts.h"
+
+namespace library::sync {
+
+namespace {
+
+std::string text(const Json& value) { return std::string(value.text()); }
+
+// The operation in conflict and what the learner did in the program after it.
+Result<void> settle_program_action(sql::Transaction& transaction, std::int64_t scope, const Json& item) {
+    TRY(transaction->run("UPDATE local_outbox SET sync_retired=1 WHERE scope=?1 AND entity_kind='program_learning'"
+                         " AND entity_id=?2 AND sequence>=("
+                         "SELECT sequence FROM local_outbox WHERE scope=?1 AND operation_id=?3)"
+                         " AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied'",
+                         scope, item["id"].text(), item["operationId"].text()));
+    return raise_workspace_revision(transaction.connection(), scope);
+}
+
+Result<bool> allowed(sql::Transaction& transaction, std::int64_t scope, const Json& item, std::string_view choice) {
+    if (choice == "server") return item["canKeepServer"] == Json(true);
+    const Json& permitted = choice == "local" ? item["canKeepLocal"] : choice == "both" ? item["canKeepBoth"] : Json();
+    if (permitted != Json(true)) return false;
+    const std::string_view deck = item["kind"].text() == "deck" ? item["id"].text() : item["server"]["deckId"].text();
+    TRY_LET(const auto refused,
+            transaction->first_integer("SELECT EXISTS(SELECT 1 FROM local_material_access WHERE scope=?1 AND deck_id=?2)"
+                                       // A program's note belongs to the program.
+                                       " OR coalesce((SELECT json_type(payload,'$.programParticipationId')='text'"
+                                       " FROM local_outbox WHERE scope=?1 AND operation_id=?3),0)",
+                                       scope, deck, item["operationId"].text()));
+    return refused == 0;
+}
+
+// Sends the newest version again, on top of the server's. A deck's title and a selection's cards are edited apart: the
+// newest of each goes.
+Result<void> keep_local(sql::Transaction& transaction, std::int64_t scope, const Json& item,
+                        const std::vector<QueuedWork>& work) {
+    const auto server_revision = item["server"]["revision"].integer();
+    if (!server_revision) return std::unexpected(LibraryError::Storage);
+    if (work.empty()) return std::unexpected(LibraryError::Missing);
+    std::vector<const QueuedWork*> again{&work.back()};
+    const std::string_view action = work.back().payload["action"].text();
+    if (item["kind"].text() == "deck" && (action == "update" || action == "membership")) {
+        const std::string_view other = action == "update" ? "membership" : "update";
+        const auto found = std::find_if(work.rbegin() + 1, work.rend(), [&](const QueuedWork& operation) {
+            return operation.payload["action"].text() == other;
+        });
+        if (found != work.rend()) again.insert(again.begin(), &*found);
+    }
+
+    const std::vector<std::int64_t> retired = sequences(work);
+    std::optional<std::int64_t> last;
+    for (const QueuedWork* operation : again) {
+        TRY_LET(const std::int64_t sequence,
+                enqueue_resolution(transaction, scope, item["kind"].text(), item["id"].text(), operation->payload,
+                                   last ? std::nullopt : server_revision));
+        if (last) TRY(transaction->run("INSERT INTO local_outbox_dependencies VALUES (?,?)", sequence, *last));
+        TRY(inherit_dependencies(transaction, sequence, {operation->sequence}, retired));
+        last = sequence;
+    }
+    return replace_work(transaction, retired, *last);
+}
+
+// A question of the copy is another question.
+void renew(Json& entry) {
+    if (!entry.is_object()) return;
+    entry.set("clientKey", new_operation_id());
+    entry.erase("serverId");
+}
+
+void renew_questions(Json& bundle) {
+    for (const char* key : {"recallItems", "quizzes"}) {
+        Json questions = bundle[key];
+        if (!questions.items()) continue;
+        for (Json& question : *questions.items()) {
+            renew(question);
+            Json answers = question["items"];
+            if (!answers.items()) continue;
+            for (Json& answer : *answers.items()) renew(answer);
+            question.set("items", std::move(answers));
+        }
+        bundle.set(key, std::move(questions));
+    }
+}
+
+std::string copy_title(std::string_view title) {
+    std::size_t end = 0;
+    for (int characters = 0; end < title.size(); ++end) {
+        const bool begins_character = (title[end] & 0xC0) != 0x80;
+        if (begins_character && characters++ == 150) break;
+    }
+    return std::string(title.substr(0, end)) + " (локальная копия)";
+}
+
+Result<void> copy_local_card(sql::Transaction& transaction, std::int64_t scope, const std::string& copy_id,
+                             const std::string& deck, const Json& local) {
+    TRY_LET(const auto used,
+            transaction->first_integer("SELECT EXISTS(SELECT 1 FROM local_cards WHERE scope=?1 AND id=?2 UNION ALL"
+                                       " SELECT 1 FROM local_outbox WHERE scope=?1 AND entity_kind='card'"
+                                       " AND entity_id=?2)",
+                                       scope, copy_id));
+    if (used == 1) return std::unexpected(LibraryError::Conflict);
+
+    Json bundle = local["bundle"];
+    bundle.set("id", copy_id);
+    bundle.set("title", copy_title(bundle["title"].text()));
+    renew_questions(bundle);
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    TRY(apply_card(transaction, scope, copy_id, deck,
+                   Json{{"bundle", bundle},
+                        {"assetRefs", local["assetRefs"]},
+                        {"cardKey", copy_id},
+                        {"createdAt", std::max<std::int64_t>(0, std::chrono::floor<std::chrono::seconds>(now).count())}}));
+
+    Json payload = local;
+    payload.set("bundle", std::move(bundle));
+    payload.set("action", "create");
+    payload.set("id", copy_id);
+    payload.erase("archiveKey");  // the original's own: a key names one card of a deck
+    TRY(enqueue_resolution(transaction, scope, "card", copy_id, payload, {}));
+    return {};
+}
+
+// The route that a test put together lives only as long as the test, unless the server has it.
+Result<void> drop_test(sql::Transaction& transaction, std::int64_t scope, std::string_view id) {
+    TRY(transaction->run("DELETE FROM local_routes WHERE scope=?1 AND id IN ("
+                         "SELECT json_extract(payload,'$.resultRoute.id') FROM local_outbox"
+                         " WHERE scope=?1 AND entity_kind='test_session' AND entity_id=?2"
+                         " AND action='result_route' AND sync_retired=1)"
+                         " AND NOT EXISTS (SELECT 1 FROM local_server_shadows s"
+                         " WHERE s.scope=local_routes.scope AND s.entity_kind='route' AND s.entity_id=local_routes.id"
+                         " AND json_extract(s.canonical_json,'$.action')='upsert')",
+                         scope, id));
+    TRY(transaction->run("DELETE FROM local_learning_test_work WHERE scope=? AND id=?", scope, id));
+    return {};
+}
+
+Result<void> discard_card_draft(sql::Transaction& transaction, std::int64_t scope, const std::string& card) {
+    std::string user;
+    std::string workspace;
+    {
+        TRY_LET(auto row, transaction->query("SELECT user_id,workspace_id FROM local_workspaces WHERE id=?", scope));
+        TRY_LET(const bool found, row.step());
+        if (!found) return std::unexpected(LibraryError::Storage);
+        TRY_LET(user, row.text(0));
+        TRY_LET(workspace, row.text(1));
+    }
+    return store::discard_draft(transaction.connection(), user, workspace, card, false);
+}
+
+Result<void> keep_server(sql::Transaction& transaction, std::int64_t scope, const Json& item,
+                         const std::vector<QueuedWork>& work) {
+    const std::string kind = text(item["kind"]);
+    const std::string id = text(item["id"]);
+    if (kind == "study_run") {
+        TRY(transaction->run("DELETE FROM local_learning_study_work WHERE scope=? AND id=?", scope, id));
+    } else if (kind == "test_session") {
+        TRY(drop_test(transaction, scope, id));
+    } else if (kind == "folder" || kind == "deck" || kind == "card" || kind == "route") {
+        Returned returned;
+        TRY_LET(const bool written, write_version(transaction, scope, item["server"], returned));
+        TRY(set_materialized(transaction, scope, kind, id, written));
+        TRY(restore_contents(transaction, scope, std::move(returned)));
+        if (kind == "card" && item["server"]["action"].text() == "upsert") {
+            TRY(discard_card_draft(transaction, scope, id));
+        }
+    }
+    return drop_work(transaction, sequences(work));
+}
+
+}  // namespace
+
+Result<void> settle(sql::Transaction& transaction, std::int64_t scope, const Json& item, std::string_view choice,
+                    const std::optional<std::string>& copy_id) {
+    const std::string_view kind = item["kind"].text();
+    TRY_LET(const bool permitted, allowed(transaction, scope, item, choice));
+    if (!permitted) return std::unexpected(LibraryError::Forbidden);
+    if (kind == "program_learning") return settle_program_action(transaction, scope, item);
+    if (kind == "review_event") {
+        TRY(transaction->run("UPDATE local_outbox SET sync_retired=1 WHERE scope=? AND operation_id=?", scope,
+                             item["operationId"].text()));
+        return raise_workspace_revision(transaction.connection(), scope);
+    }
+
+    TRY_LET(const auto work, unsettled_work(transaction.connection(), scope, kind, item["id"].text()));
+    TRY(retire(transaction, sequences(work)));
+    if (choice == "local") {
+        TRY(keep_local(transaction, scope, item, work));
+    } else {
+        if (choice == "both") {
+            if (!copy_id || !valid_id(*copy_id)) return std::unexpected(LibraryError::Storage);
+            TRY(copy_local_card(transaction, scope, *copy_id, text(item["server"]["deckId"]), item["local"]));
+        }
+        TRY(keep_server(transaction, scope, item, work));
+    }
+    return raise_workspace_revision(transaction.connection(), scope);
+}
+
+Result<void> resolve(const Workspace& workspace, const Resolve& request) {
+    const std::int64_t scope = workspace.scope;
+    TRY_LET(auto transaction, sql::Transaction::begin_immediate(workspace.connection));
+    std::optional<quota::Usage> before;
+    if (request.choice == "both") {
+        TRY_LET(before, quota::usage(workspace.connection, scope, workspace.context));
+    }
+    TRY_LET(const auto items, conflicts(workspace.connection, scope));
+    const auto item = std::ranges::find_if(
+        items, [&](const Json& item) { return item["operationId"].text() == request.operation; });
+    if (item == items.end()) return std::unexpected(LibraryError::Missing);
+    if ((*item)["server"]["revision"].integer() != request.expected_revision ||
+        (request.expected_local_sequence && (*item)["localSequence"].integer() != request.expected_local_sequence)) {
+        return std::unexpected(
+            LibraryError::invalid("Карточка изменилась. Проверьте актуальные версии и повторите выбор."));
+    }
+    TRY(settle(transaction, scope, *item, request.choice, request.copy_id));
+    TRY(quota::check(workspace.connection, scope, workspace.context, before));
+    TRY(transaction.commit());
+    return {};
+}
+
+}  // namespace library::sync

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "base/library_error.h"
+#include "base/sqlite.h"
+#include "library/sync/command.h"
+#include "library/workspace.h"
+
+namespace library::sync {
+
+// Settles one conflict as the user chose, if it is still the one that they looked at.
+[[nodiscard]] Result<void> resolve(const Workspace& workspace, const Resolve& request);
+
+// Ends a run: after a successful one settles what needs no user. Answers the state, with "rebased" when there is
+// something new to send and "automaticallyResolved", the number of conflicts that ended with the server's version.
+[[nodiscard]] Result<Json> record_run(const Workspace& workspace, const RecordRun& request);
+
+// One choice for one listed conflict (see conflicts.h). With "both", `copy_id` becomes the local version's card.
+[[nodiscard]] Result<void> settle(sql::Transaction& transaction, std::int64_t scope, const Json& item,
+                                  std::string_view choice, const std::optional<std::string>& copy_id = {});
+
+}  // namespace library::sync
