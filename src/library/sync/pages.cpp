@@ -4,7 +4,9 @@
 #include <utility>
 
 #include "library/rows.h"
+#include "library/sync/archive_references.h"
 #include "library/sync/projection.h"
+#include "library/sync/recovery.h"
 
 namespace library::sync {
 
@@ -123,9 +125,11 @@ Result<void> finish_snapshot(sql::Transaction& transaction, std::int64_t scope, 
         // It brings what was missing of some kinds; the pull goes on where it was.
         TRY_LET(cursor, transaction->first_text("SELECT cursor FROM local_sync_state WHERE scope=?", scope));
     } else {
+        TRY(recovery::reconcile(transaction, scope, entries));
         TRY(add_deletions(transaction.connection(), scope, page.versions, entries));
     }
     TRY(apply_projection(transaction, scope, cursor, entries, page.scoped ? Source::Page : Source::FullSnapshot));
+    if (!page.scoped) TRY(archive_references::reconcile(transaction, scope, entries));
     TRY(transaction->run("UPDATE local_sync_state SET needs_snapshot=CASE WHEN ? THEN needs_snapshot ELSE 0 END,"
                          "projections=json_patch(projections,?) WHERE scope=?",
                          page.scoped, page.versions.dump(), scope));

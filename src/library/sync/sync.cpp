@@ -2,9 +2,11 @@
 
 #include "library/sync/assets.h"
 #include "library/sync/envelopes.h"
+#include "library/sync/conflicts.h"
 #include "library/sync/pages.h"
 #include "library/sync/receipts.h"
 #include "library/sync/records.h"
+#include "library/sync/resolve.h"
 
 namespace library::sync {
 
@@ -57,6 +59,20 @@ struct Runner {
         TRY(transaction.commit());
         return Json();
     }
+    Result<Json> operator()(const Conflicts&) const {
+        TRY_LET(Json::Array items, conflicts(connection, scope));
+        return Json(std::move(items));
+    }
+    Result<Json> operator()(const CardConflicts&) const { return card_conflicts(connection, scope); }
+    Result<Json> operator()(const CardConflict& request) const {
+        return card_conflict(connection, scope, request.card, workspace.context.can_create);
+    }
+    Result<Json> operator()(const SyncDetails&) const { return sync_details(connection, scope); }
+    Result<Json> operator()(const Resolve& request) const {
+        TRY(resolve(workspace, request));
+        return state(connection, scope);
+    }
+    Result<Json> operator()(const RecordRun& request) const { return record_run(workspace, request); }
     Result<Json> operator()(const Apply& request) const {
         TRY(apply_page(connection, scope, request));
         return state(connection, scope);
