@@ -1,0 +1,199 @@
+#include <gtest/gtest.h>
+
+#include "exchange.h"
+
+using test::Exchange, test::id, test::must;
+
+namespace {
+
+const std::string deck_id = id("D01");
+const std::string card_id = id("C01");
+const std::string other_card = id("C02");
+
+struct Device : Exchange {
+    Device() {
+        pull({server_deck(deck_id, 1), server_card(card_id, deck_id, 2), server_card(other_card, deck_id, 3)});
+    }
+    Json next() {
+        return sync({{"type", "prepare"}, {"generation", "g1"}, {"skipped", Json::array()},
+                     {"workspace_card_links", true}});
+    }
+    // Sends the next operation, which meets a newer version.
+    void meet(const std::string& code, std::int64_t server_revision) {
+        Json answer = receipt(next(), "conflict");
+        answer.erase("revision");
+        answer.set("code", code);
+        answer.set("serverRevision", server_revision);
+        answer.set("serverRecordedAt", now + 1000);
+        ASSERT_TRUE(sync({{"type", "ack"}, {"receipt", answer}}).is_null());
+    }
+    void apply_all() {
+        for (std::int64_t revision = 100;; ++revision) {
+            const Json offer = next();
+            if (offer.is_null()) return;
+            ASSERT_TRUE(sync({{"type", "ack"}, {"receipt", applied(offer, revision)}}).is_null());
+        }
+    }
+    static Json applied(const Json& offer, std::int64_t revision) {
+        Json answer = receipt(offer, "applied", revision);
+        answer.set("assessmentMapping", Json::object());
+        answer.set("assetMapping", Json::object());
+        return answer;
+    }
+    Json end_run() { return sync({{"type", "record_run"}, {"succeeded", true}, {"retry_at", nullptr}}); }
+    Json resolve(const std::string& choice, Json copy = nullptr) {
+        const Json conflict = *sync({{"type", "conflicts"}}).items()->begin();
+        return sync({{"type", "resolve"}, {"operation", conflict["operationId"]}, {"choice", choice},
+                     {"copy_id", std::move(copy)}, {"expected_revision", conflict["server"]["revision"]},
+                     {"expected_local_sequence", conflict["localSequence"]}});
+    }
+    std::int64_t left() { return integer("SELECT count(*) FROM local_outbox WHERE sync_retired=0 AND"
+                                         " coalesce(sync_receipt->>'$.status','')!='applied'"); }
+    void cover(const std::string& card) {
+        Json change = deck(deck_id, "update");
+        change.set("coverCardId", card);
+        ASSERT_TRUE(edit(change).is_object());
+    }
+    std::string title(const std::string& card) { return text("SELECT title FROM local_cards WHERE id=?", card); }
+};
+
+Json retitled(const std::string& title, std::int64_t revision) {
+    return Exchange::card(card_id, deck_id, revision, title);
+}
+
+}  // namespace
+
+// An edit of a card, its deck's cover and another edit of the card wait for each other in a row. What takes the place
+// of the card's edits must not wait for the cover, which waits for it.
+TEST(Conflicts, LeaveNothingThatWaitsForItself) {
+    for (const char* way : {"local", "server", "both", "merge"}) {
+        SCOPED_TRACE(way);
+        Device device;
+        Json first = retitled("Карточка", 1);
+        Json bundle = first["bundle"];
+        bundle.set("assignment", "Моё");
+        first.set("bundle", bundle);
+        ASSERT_TRUE(device.edit(first).is_object());
+        device.cover(card_id);
+        first.set("expectedLocalRevision", 2);
+        ASSERT_TRUE(device.edit(first).is_object());
+        device.meet("server_revision_changed", 9);
+        const bool merges = way == std::string("merge");
+        device.pull({Exchange::server_card(card_id, deck_id, 9, "Их")});
+        if (merges) {
+            EXPECT_EQ(device.end_run()["rebased"], Json(true));
+            EXPECT_EQ(device.title(card_id), "Их");
+        } else {
+            ASSERT_TRUE(device.resolve(way, id("C09")).is_object());
+        }
+        device.apply_all();
+        EXPECT_EQ(device.left(), 0);
+        EXPECT_EQ(device.damage(), "");
+    }
+}
+
+// The second merge finds that the server has it all already, so nothing takes the place of the card's edit. The cover
+// had waited for the edit before it.
+TEST(Conflicts, ReleaseWorkWhenTheServerHasItAll) {
+    Device device;
+    ASSERT_TRUE(device.edit(retitled("Моя", 1)).is_object());
+    device.cover(card_id);
+    device.meet("server_revision_changed", 9);
+    device.pull({Exchange::server_card(card_id, deck_id, 9, "Их")});
+    ASSERT_TRUE(device.resolve("local").is_object());
+    device.meet("server_revision_changed", 10);
+    const Json ours = device.queued(card_id);
+    Json theirs = Exchange::server_card(card_id, deck_id, 10);
+    Json data = theirs["data"];
+    data.set("bundle", ours["bundle"]);
+    theirs.set("data", data);
+    device.pull({theirs});
+    EXPECT_EQ(device.end_run()["rebased"], Json(true));
+    EXPECT_EQ(device.next()["operationId"].is_string(), true) << "the cover goes out";
+    device.apply_all();
+    EXPECT_EQ(device.left(), 0);
+}
+
+// Nobody can open such a card to choose, and what names it would wait for ever.
+TEST(Conflicts, EndByThemselvesForACardThatWasDeleted) {
+    for (const bool here : {false, true}) {
+        SCOPED_TRACE(here ? "deleted here" : "deleted there");
+        Device device;
+        ASSERT_TRUE(device.edit(retitled("Моя", 1)).is_object());
+        device.cover(card_id);
+        device.meet(here ? "server_revision_changed" : "deleted", 9);
+        if (here) {
+            ASSERT_TRUE(device.edit(Exchange::removal("card", card_id)).is_null());
+            device.pull({Exchange::server_card(card_id, deck_id, 9, "Их")});
+        } else {
+            device.pull({Exchange::gone("card", card_id, deck_id, 9)});
+        }
+        const Json end = device.end_run();
+        EXPECT_EQ(end["automaticallyResolved"], Json(1));
+        EXPECT_EQ(end["conflicts"], Json(0));
+        EXPECT_EQ(device.title(card_id), here ? "Их" : "") << "what the server has";
+        device.apply_all();
+        EXPECT_EQ(device.left(), 0);
+    }
+}
+
+TEST(Conflicts, AreChosenByWhoSeesTheNewestVersions) {
+    Device device;
+    ASSERT_TRUE(device.edit(retitled("Моя", 1)).is_object());
+    device.meet("server_revision_changed", 9);
+    device.pull({Exchange::server_card(card_id, deck_id, 9, "Их")});
+    EXPECT_FALSE(device.end_run().contains("rebased")) << "two titles are the user's to choose from";
+    const Json shown = device.sync({{"type", "card_conflict"}, {"card", card_id}});
+    EXPECT_EQ(shown["canKeepLocal"], Json(true));
+    const Json details = device.sync({{"type", "sync_details"}});
+    EXPECT_EQ(details["failures"], Json::array());
+    EXPECT_EQ((*details["cards"].items())[0]["parts"].items()->front(), test::json("{'kind':'title'}"));
+
+    const auto choose = [&](const char* choice, std::int64_t revision, Json copy = nullptr) {
+        return device.sync({{"type", "resolve"}, {"operation", shown["operationId"]}, {"choice", choice},
+                            {"copy_id", std::move(copy)}, {"expected_revision", revision},
+                            {"expected_local_sequence", shown["localSequence"]}});
+    };
+    EXPECT_EQ(choose("local", 8), Json("Карточка изменилась. Проверьте актуальные версии и повторите выбор."));
+    EXPECT_EQ(choose("both", 9, other_card), Json("Локальные данные изменились. Откройте материал снова."));
+    EXPECT_EQ(device.title(card_id), "Моя");
+    EXPECT_EQ(choose("both", 9, id("C09"))["conflicts"], Json(0));
+    EXPECT_EQ(device.title(card_id), "Их");
+    EXPECT_EQ(device.title(id("C09")), "Моя (локальная копия)");
+    const Json offer = device.next();
+    EXPECT_EQ(must(Json::parse(offer["envelope"].text()))["action"], Json("create"));
+    EXPECT_EQ(choose("local", 9), Json("Материал недоступен на этом устройстве."));
+}
+
+// The newest title and the newest list of cards are separate edits, and both must survive.
+TEST(Conflicts, KeepBothHalvesOfASelection) {
+    Device device;
+    device.pull({Exchange::server_selection(id("S01"), 4, {card_id})});
+    device.edit({{"kind", "deck"}, {"action", "membership"}, {"id", id("S01")}, {"cardIds", Json::array({other_card})}});
+    Json update = Exchange::selection(id("S01"), "update", {});
+    update.erase("cardIds");
+    update.set("title", "Моя");
+    ASSERT_TRUE(device.edit(update).is_object());
+    device.meet("server_revision_changed", 9);
+    device.pull({Exchange::server_selection(id("S01"), 9, {})});
+    ASSERT_TRUE(device.resolve("local").is_object());
+    EXPECT_EQ(device.text("SELECT group_concat(action||coalesce(server_base_revision,'-')) FROM local_outbox"
+                          " WHERE sync_retired=0"),
+              "membership9,update-");
+    device.apply_all();
+    EXPECT_EQ(device.left(), 0);
+}
+
+TEST(Conflicts, OfLearningEndWithTheServersVersion) {
+    Device device;
+    // A title may be missing, and one odd row must not fail every run.
+    device.run("INSERT INTO local_learning_study_work VALUES (?,'run',?,'route',1,NULL,'{}')", device.scope, deck_id);
+    device.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
+               "payload,receipt,sync_receipt) VALUES (?,'o','study_run','run','create',1,'','{}','{}',"
+               "'{\"status\":\"conflict\",\"code\":\"active_attempt_changed\"}')",
+               device.scope);
+    const Json listed = device.sync({{"type", "conflicts"}});
+    EXPECT_EQ(listed.items()->front()["local"]["title"], Json("Учебная попытка"));
+    EXPECT_EQ(device.end_run()["automaticallyResolved"], Json(1));
+    EXPECT_EQ(device.count("local_learning_study_work"), 0);
+}
