@@ -1,8 +1,8 @@
 #include "library/sync/sync.h"
 
 #include "library/sync/assets.h"
-#include "library/sync/envelopes.h"
 #include "library/sync/conflicts.h"
+#include "library/sync/envelopes.h"
 #include "library/sync/pages.h"
 #include "library/sync/receipts.h"
 #include "library/sync/records.h"
