@@ -22,6 +22,15 @@ std::unexpected<std::string> not_installed() {
     return std::unexpected<std::string>("Не удалось установить обновление. Откройте «Помощь» и повторите попытку.");
 }
 
+// A killed installation leaves its file, as large as the package. No other work of ours runs during one.
+void remove_abandoned(const std::filesystem::path& folder) {
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {
+        const std::string name = entry.path().filename();
+        if (name.starts_with(".sorvela-") && name.ends_with(".stage")) std::filesystem::remove(entry.path(), error);
+    }
+}
+
 }  // namespace
 
 bool appimage_header(std::string_view bytes) {
@@ -52,6 +61,7 @@ std::expected<void, std::string> StagedUpdate::install() const {
     if (!appimage_header(package_)) return std::unexpected("Не удалось проверить подпись и метаданные обновления.");
     struct stat status;
     if (lstat(installed->c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return not_installed();
+    remove_abandoned(installed->parent_path());
     auto staged = files::StagedFile::create(installed->parent_path());
     if (!staged || !staged->write(package_) || chmod(staged->path().c_str(), status.st_mode & 0777) != 0 ||
         !staged->commit(*installed))

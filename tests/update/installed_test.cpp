@@ -1,8 +1,10 @@
 #include "update/installed.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <fstream>
 
@@ -21,6 +23,10 @@ TEST(InstalledUpdate, ReplacesOnlyAnInstalledAppImage) {
         std::ofstream(folder / name, std::ios::binary) << bytes;
         return folder / name;
     };
+    const auto read = [](const fs::path& path) {
+        std::ifstream file(path, std::ios::binary);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    };
     const auto installed = write("Sorvela.AppImage", package + "old");
     fs::create_symlink(installed, folder / "link");
     const auto available = [](const fs::path& path) {
@@ -38,12 +44,24 @@ TEST(InstalledUpdate, ReplacesOnlyAnInstalledAppImage) {
     chmod(installed.c_str(), 04755);
     EXPECT_EQ(update::StagedUpdate("not a package").install().error(),
               "Не удалось проверить подпись и метаданные обновления.");
+
+    // A disk that is full after the first bytes.
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit unlimited;
+    getrlimit(RLIMIT_FSIZE, &unlimited);
+    const rlimit full{20, unlimited.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    EXPECT_EQ(update::StagedUpdate(package + std::string(100, 'n')).install().error(),
+              "Не удалось установить обновление. Откройте «Помощь» и повторите попытку.");
+    setrlimit(RLIMIT_FSIZE, &unlimited);
+    EXPECT_EQ(read(installed), package + "old");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 4);
+
     ASSERT_TRUE(update::StagedUpdate(package + "new").install());
     struct stat status;
     stat(installed.c_str(), &status);
     EXPECT_EQ(status.st_mode & 07777, 0755u);
-    std::ifstream file(installed, std::ios::binary);
-    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), package + "new");
+    EXPECT_EQ(read(installed), package + "new");
 
     unsetenv("APPIMAGE");
     EXPECT_FALSE(update::available());
