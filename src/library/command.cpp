@@ -34,6 +34,35 @@ std::optional<Command::Diagnostic> download_diagnostic(const Json& request) {
     return std::nullopt;
 }
 
+struct ProgramDiagnostic {
+    std::optional<Command::Diagnostic> operator()(const program::Read& request) const {
+        return {{"program_read", {{"program_id", id_or_null(request.id)}}}};
+    }
+    std::optional<Command::Diagnostic> operator()(const program::Commit& request) const {
+        const Json& payload = request.change["payload"];
+        return {{"program_commit",
+                 {{"program_id", id_or_null(request.id)},
+                  {"action", word_or_null(request.change["action"].text())},
+                  {"outbox_operation_id", canonical_uuid(request.operation)},
+                  {"cycle_id", id_or_null(payload["cycleId"].text())},
+                  {"run_id", id_or_null(payload["runId"].text())},
+                  {"item_id", id_or_null(payload["itemId"].text())}},
+                 true}};
+    }
+    std::optional<Command::Diagnostic> operator()(const program::SaveRecommendation& request) const {
+        const Json& operation = request.recommendation["assessment"]["operation_id"];
+        return {{"program_ai_save",
+                 {{"program_id", id_or_null(request.id)},
+                  {"card_id", id_or_null(request.recommendation["cardId"].text())},
+                  {"ai_operation_id", id_or_null(operation.text())}},
+                 true}};
+    }
+    template <typename Other>
+    std::optional<Command::Diagnostic> operator()(const Other&) const {
+        return std::nullopt;
+    }
+};
+
 }  // namespace
 
 decode::Result<Command> Command::decode(const Json& value) {
@@ -86,6 +115,9 @@ bool Command::allowed_on_installation() const {
 
 std::optional<Command::Diagnostic> Command::diagnostic() const {
     if (const auto* downloads = std::get_if<Downloads>(&request)) return download_diagnostic(downloads->request);
+    if (const auto* program = std::get_if<Program>(&request)) {
+        return std::visit(ProgramDiagnostic{}, program->request.request);
+    }
     if (const auto* learning = std::get_if<Learning>(&request)) {
         if (const auto* stage = std::get_if<learning::Stage>(&learning->request.request)) {
             return {{"learning_snapshot_stage", {{"deck_id", id_or_null(stage->id)}, {"offset", stage->after}}}};

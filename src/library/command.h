@@ -8,6 +8,7 @@
 #include "base/decode.h"
 #include "base/json.h"
 #include "library/learning.h"
+#include "library/program/command.h"
 #include "library/review.h"
 #include "library/search.h"
 #include "library/sync/command.h"
@@ -18,12 +19,12 @@ namespace library {
 // What a `local_library` call of the interface asks for. Decoding checks form and types; whoever serves the command
 // checks the meaning.
 struct Command {
-    // Kept as sent until their own requests are read.
+    // Kept as sent until its own requests are read.
     struct Downloads {
         Json request;
     };
     struct Program {
-        Json request;
+        program::Command request;
     };
     struct Sync {
         sync::Command request;

@@ -41,6 +41,22 @@ TEST(Command, ReadsItsPayloadByNameAndByPlace) {
         refusal("{'type': 'Card'}").starts_with("unknown variant `Card`, expected one of `sync`, `downloads`, "));
 }
 
+TEST(Command, ReadsRequestsOfPrograms) {
+    const auto program = [](const std::string& request) {
+        return refusal("{'type': 'program', 'request': " + request + "}");
+    };
+    const std::pair<const char*, const char*> requests[] = {
+        {"{'type': 2, 'id': 'p', 'operation': 'o', 'change': null}", ""},
+        {"{'type': 'read', 'id': 'p', 'operation': 5}", ""},
+        {"{'type': 'save_final_state', 'id': 'p', 'baseline': 1, 'result': 2}", "missing field `previous`"},
+        {"{'type': 'read', 'id': null}", "invalid type: unit value, expected a string"},
+        {"{'type': 6}", "invalid value: integer `6`, expected variant index 0 <= i < 6"},
+        {"{'type': -1}", "invalid type: integer `-1`, expected variant identifier"},
+        {"['read', 'p']", "invalid type: sequence, expected internally tagged enum Command"},
+    };
+    for (const auto& [text, message] : requests) EXPECT_EQ(program(text), message) << text;
+}
+
 TEST(Command, LeavesNothingOfTheUserInTheLog) {
     const std::string id = test::ulid("A");
     const auto line = [](const std::string& text) {
@@ -51,5 +67,10 @@ TEST(Command, LeavesNothingOfTheUserInTheLog) {
               "download_stage{\"material_id\":\"" + id + "\",\"offset\":120}");
     EXPECT_EQ(line("{'type':'downloads','request':{'type':'transition','id':'Мой курс','state':'No space'}}"),
               R"(download_transition{"material_id":null,"state":null})");
+    EXPECT_EQ(line("{'type':'program','request':{'type':'commit','id':'" + id +
+                   "','operation':'A0000000000040008000000000000001','change':{'action':'Мой шаг'}}}"),
+              "program_commit{\"action\":null,\"cycle_id\":null,\"item_id\":null,\"outbox_operation_id\":"
+              "\"a0000000-0000-4000-8000-000000000001\",\"program_id\":\"" +
+                  id + "\",\"run_id\":null}");
     EXPECT_EQ(line("{'type':'snapshot'}"), "");
 }
