@@ -5,9 +5,15 @@ const alphabet = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'
 const id = (kind: string, number: number) =>
   `01JGZ6W2K3M4N5P6${kind}${[...String(number).padStart(9, '0')].map((digit) => alphabet[Number(digit)]).join('')}`
 
+/** In the library that is open, of the device alone or of an account. */
 export async function library<Answer>(app: App, command: object): Promise<Answer> {
-  const { installation_id, context_id } = await app.invoke<Record<string, string>>('session_status')
-  return app.invoke('local_library', { identity: { installation_id, context_id }, command })
+  const { installation_id, context_id, profile } = await app.invoke<
+    Record<string, string> & { profile?: Record<string, string> }
+  >('session_status')
+  const identity = profile
+    ? [profile.user_id, profile.workspace_id, profile.device_id]
+    : { installation_id, context_id }
+  return app.invoke('local_library', { identity, command })
 }
 
 export const mutate = (app: App, change: object) =>

@@ -1,0 +1,128 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { startServer, type Server } from '../server/server.mjs'
+import { App } from './driver'
+import { cardId, deckId, library, makeDeck, mutate } from './material'
+
+const account = 'anna@example.org'
+const folderId = '01JGZ6W2K3M4N5P6F000000001'
+const selectionId = '01JGZ6W2K3M4N5P6S000000001'
+const routeId = '01JGZ6W2K3M4N5P6R000000001'
+const ownDeckId = '01JGZ6W2K3M4N5P6D000000009'
+
+let server: Server
+let devices: App[]
+beforeEach(async () => {
+  server = await startServer()
+  devices = []
+})
+afterEach(async () => {
+  await Promise.all(devices.map((app) => app.close()))
+  server.close()
+})
+
+async function startDevice() {
+  const app = await App.start({ server })
+  devices.push(app)
+  return app
+}
+async function signIn(app: App) {
+  await app.invoke('session_login', { email: account, password: 'secret' })
+  await app.eval(() => void window.dispatchEvent(new Event('online')))
+  await panelSays(app, 'Библиотека синхронизирована')
+}
+const panelSays = (app: App, text: string) =>
+  app.until((wanted) => document.querySelector('.desktop-library-sync__texts p')?.textContent?.includes(wanted), text)
+
+async function synchronise(app: App, outcome = 'Библиотека синхронизирована') {
+  await app.click('text=Синхронизировать')
+  await app.until(() => !document.querySelector<HTMLButtonElement>('.desktop-library-sync .btn')!.disabled)
+  await panelSays(app, outcome)
+}
+
+/** Everything a learner would miss, in a form that is the same on every device. */
+function held(app: App) {
+  const own = `scope=(SELECT id FROM local_workspaces WHERE user_id!='@installation') AND deck_id!='${builtInDeck}'`
+  return app.sql(
+    `SELECT json_array('folder',id,parent_id,title) FROM local_folders WHERE ${own.split(' AND')[0]}
+     UNION ALL SELECT json_array('deck',id,folder_id,title,description,kind,cover_card_id) FROM local_decks
+       WHERE ${own.replace('deck_id', 'id')}
+     UNION ALL SELECT json_array('member',deck_id,card_id,position) FROM local_card_refs WHERE ${own}
+     UNION ALL SELECT json_array('card',id,deck_id,card_key,title,json_extract(bundle,'$.document'),
+       json_extract(bundle,'$.recallItems'),json_extract(bundle,'$.quizzes'),json_extract(bundle,'$.meta.tags'))
+       FROM local_cards WHERE ${own}
+     UNION ALL SELECT json_array('route',id,deck_id,json(structure)) FROM local_routes WHERE ${own}
+     ORDER BY 1`,
+  )
+}
+const builtInDeck = '01M49THV00HM52H949E3WZE96Y'
+
+/** Passes until nobody has anything to send or to hear. */
+async function exchange(...apps: App[]) {
+  for (const app of [...apps, ...apps]) await synchronise(app)
+  const [first, ...others] = apps.map(held)
+  for (const other of others) expect(other).toEqual(first)
+  const titles = (server.do.state!(account) as { entities: { action: string; data?: { title?: string } }[] }).entities
+    .filter(({ action }) => action === 'upsert')
+    .map(({ data }) => data?.title ?? data)
+  expect(titles.length).toBe(first!.filter((row) => !String(row).startsWith('["member"')).length)
+  return first!
+}
+
+type Bundle = { title: string; document: { nodes: { content: { html: string } }[] } }
+async function changeCard(app: App, number: number, change: (bundle: Bundle) => void) {
+  const card = await library<{ bundle: Bundle; localRevision: number }>(app, { type: 'card', id: cardId(number) })
+  change(card.bundle)
+  const { bundle, localRevision } = card
+  await mutate(app, {
+    ...{
+      kind: 'card',
+      action: 'update',
+      id: cardId(number),
+      expectedLocalRevision: localRevision,
+      uploads: {},
+      bundle,
+    },
+  })
+}
+
+test('three devices with work of their own end up equal', async () => {
+  const [home, train, school] = (await Promise.all([startDevice(), startDevice(), startDevice()])) as [App, App, App]
+  await makeDeck(home, 4)
+  await mutate(train, {
+    ...{ kind: 'deck', action: 'create', deckKind: 'deck', id: ownDeckId, lineId: ownDeckId, title: 'Из поезда' },
+  })
+  for (const app of devices) await signIn(app)
+  expect((await exchange(...devices)).join()).toContain('Из поезда')
+
+  // The same evening, without a word between them.
+  await mutate(home, { kind: 'folder', action: 'create', id: folderId, title: 'География', parentId: null })
+  await mutate(home, { kind: 'deck', action: 'update', id: deckId, title: 'Столицы', description: null, folderId })
+  await changeCard(home, 0, (card) => (card.title = 'Париж, город света'))
+  await changeCard(train, 0, (card) => (card.document.nodes[0]!.content.html = '<p>Столица Франции</p>'))
+  await mutate(train, { kind: 'card', action: 'delete', id: cardId(1) })
+  await mutate(train, { kind: 'deck', action: 'delete', id: ownDeckId })
+  const cardIds = [cardId(1), cardId(2)]
+  await mutate(school, {
+    ...{
+      kind: 'deck',
+      action: 'create',
+      deckKind: 'selection',
+      id: selectionId,
+      lineId: selectionId,
+      title: 'К уроку',
+    },
+    cardIds,
+  })
+  const items = [cardId(2), cardId(3)].map((card, place) => ({ id: cardId(100 + place), cardId: card }))
+  const structure = { title: 'Юг', description: null, isDefault: false, quizPolicy: 'optional', sections: [] }
+  await mutate(school, {
+    ...{ kind: 'route', action: 'create', id: routeId, deckId, structure: { ...structure, unsectionedItems: items } },
+  })
+
+  const library = (await exchange(...devices)).join('\n')
+  for (const kept of ['География', 'Столицы', 'город света', 'Столица Франции', 'К уроку', 'Юг']) {
+    expect(library).toContain(kept)
+  }
+  expect(library).not.toContain('Рим')
+  expect(library).not.toContain('Из поезда')
+})
