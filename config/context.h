@@ -6,14 +6,14 @@ namespace config {
 inline constexpr const char* product_name = "Сорвела";
 extern const char* const version;                                // the project's, in CMakeLists.txt
 inline constexpr const char* build_id = "sorvela-20261202-040";  // empty: a build without one
-inline constexpr const char* release_channel = "stable";
+extern const char* const release_channel;
 inline constexpr const char* identifier = "ru.sorvela.desktop";  // also the name of the data directory
 
 inline constexpr const char* site = "https://sorvela.ru";            // the web site, opened in the browser
 inline constexpr const char* api_origin = "https://api.sorvela.ru";  // the account API server
 inline constexpr const char* lease_key = "dSsP1qARh9Ys56TSgZbp3G75AKxQJMX6r0ohUQgDzE8=";  // public; checks what that server signed
 
-// Where updates come from, and the public keys of those who sign them (see scripts/package). Empty: this build takes
+// Where updates come from, and the public keys of those who sign them (see scripts/release). Empty: this build takes
 // none.
 extern const char* const update_origin;
 extern const char* const update_manifest_key;  // base64 of an Ed25519 key

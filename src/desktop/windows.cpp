@@ -1,3 +1,4 @@
+#include <dlfcn.h>
 #include <glib.h>
 
 #include "config/context.h"
@@ -23,6 +24,14 @@ std::string termination_name(WebKitWebProcessTerminationReason reason) {
     case WEBKIT_WEB_PROCESS_TERMINATED_BY_API: return "TerminatedByApi";
     }
     return "__Unknown(" + std::to_string(static_cast<int>(reason)) + ")";
+}
+
+// Pages need EGL, and the library alone is not enough: it answers no display where no driver is installed.
+bool can_draw() {
+    void* library = dlopen("libEGL.so.1", RTLD_NOW);
+    if (!library) return false;
+    const auto display = reinterpret_cast<void* (*)(void*)>(dlsym(library, "eglGetDisplay"));
+    return display && display(nullptr);
 }
 
 }  // namespace
@@ -76,8 +85,10 @@ void Desktop::page_terminated(WebKitWebProcessTerminationReason reason) {
     diagnostics.record("webview_terminated", Json::object(), Json{{"reason", termination_name(reason)}});
     Shell::post([this] {
         const auto report = incident::Input(incident::Kind::WebviewTerminated).with_schema_version(known_schema());
-        const auto choice = surroundings.present_incident(
-            data_directory, {report, "Окно Сорвелы завершилось с ошибкой.", {.go_on = true}});
+        const char* message = can_draw() ? "Окно Сорвелы завершилось с ошибкой."
+                                         : "В системе нет драйвера графики (EGL), и Сорвела не может показать своё "
+                                           "окно. Установите драйвер видеокарты или Mesa и запустите Сорвелу снова.";
+        const auto choice = surroundings.present_incident(data_directory, {report, message, {.go_on = true}});
         if (choice != incident::Choice::Continue) return leave();
         handling_termination_ = false;
         if (Window* main = shell->find("main")) main->reload();

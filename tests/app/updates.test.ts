@@ -1,7 +1,9 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { describe as describeRelease, publicKeys } from '../../packages/appimage/sign.mjs'
 import { startServer, type Fault, type Server } from '../server/server.mjs'
 import { App } from './driver'
 import { updatesFrom } from './updates'
@@ -114,4 +116,24 @@ test('puts the package in place when the application closes', async () => {
   await install().catch(() => {}) // the page may be gone before the answer
   await expect.poll(() => readFileSync(installed)).toEqual(appImage('0.3.11'))
   expect(readdirSync(join(installed, '..'))).toEqual(['Sorvela.AppImage'])
+})
+
+test('takes what the release tool has signed', async () => {
+  const folder = join(installed, '..')
+  for (const name of ['MANIFEST', 'PACKAGE']) {
+    const file = join(folder, `${name}.pem`)
+    execFileSync('openssl', ['genpkey', '-algorithm', 'ed25519', '-out', file])
+    vi.stubEnv(`SORVELA_${name}_KEY`, file)
+  }
+  vi.stubEnv('SORVELA_UPDATE_ORIGIN', server.origin)
+  const keys = publicKeys()
+  const { path, feed } = describeRelease(appImage('signed'), '0.3.11', 'stable')
+  server.routes['GET /linux/x86_64/stable/latest.json'] = () => ({ body: feed })
+  server.routes[`GET ${path}`] = () => ({ body: appImage('signed') })
+
+  await app.close()
+  const env = { SORVELA_UPDATES_MANIFEST_KEY: keys.manifest, SORVELA_UPDATES_PACKAGE_KEY: keys.package }
+  app = await App.start({ env: { ...updatesFrom(server), ...env, APPIMAGE: installed } })
+  await install().catch(() => {})
+  await expect.poll(() => readFileSync(installed)).toEqual(appImage('signed'))
 })
