@@ -126,3 +126,50 @@ test('three devices with work of their own end up equal', async () => {
   expect(library).not.toContain('Рим')
   expect(library).not.toContain('Из поезда')
 })
+
+test('of a card that two devices changed, the learner chooses a version', async () => {
+  const home = await startDevice()
+  await makeDeck(home, 1)
+  await signIn(home)
+  const train = await startDevice()
+  await signIn(train)
+  await changeCard(train, 0, (card) => (card.title = 'Париж из поезда'))
+  await synchronise(train)
+
+  await changeCard(home, 0, (card) => (card.title = 'Париж из дома'))
+  await synchronise(home, 'Есть конфликты синхронизации')
+  await home.click('text=Подробнее о синхронизации')
+  await home.click('text=Париж из дома · открыть в новом окне')
+  const [main] = await home.windows()
+  while ((await home.windows()).length < 2);
+  await home.use((await home.windows()).find((handle) => handle !== main)!)
+  await home.click('text=Синхронизация')
+  await home.click('text=Сохранить мою версию')
+  await home.click('.global-confirm .btn-primary')
+
+  // The library hears of it and sends the choice by itself.
+  await home.use(main!)
+  await panelSays(home, 'Библиотека синхронизирована')
+  await home.find('text=Нет проблем синхронизации')
+  await synchronise(train)
+  expect(held(train)).toEqual(held(home))
+  expect(held(train).join()).toContain('Париж из дома')
+})
+
+test('says what happens while the server is away, and goes on by itself', async () => {
+  const app = await startDevice()
+  await signIn(app)
+  server.faults.push({ match: '*', times: 0, drop: 'before' })
+  await makeDeck(app, 1)
+  await app.click('text=Синхронизировать')
+  await panelSays(app, 'Обмен с сервером прерван')
+  await app.eval(() => void window.dispatchEvent(new Event('offline')))
+  await panelSays(app, 'Нет связи с сервером')
+  await app.click('text=Подробнее о синхронизации')
+  await app.find('text=Правки сохранены на устройстве. Отправка возобновится, когда сервер ответит.')
+
+  server.faults.length = 0
+  await app.click('text=Повторить синхронизацию')
+  await app.find('text=Нет проблем синхронизации')
+  expect(JSON.stringify(server.do.state!(account))).toContain('Столицы Европы')
+})
