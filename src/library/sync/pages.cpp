@@ -1,5 +1,7 @@
 #include "library/sync/pages.h"
 
+#include <algorithm>
+#include <iterator>
 #include <set>
 #include <utility>
 
@@ -40,18 +42,43 @@ Result<void> note_learning(sql::Transaction& transaction, std::int64_t scope, co
     return {};
 }
 
-// The records collected so far, if this page is the one that follows them.
-Result<std::vector<Json>> staged_entries(sql::Connection& connection, std::int64_t scope, const StageSnapshot& page,
-                                         const std::string& projection_scope) {
-    if (page.offset == 0) return std::vector<Json>();
-    TRY_LET(const auto text,
-            connection.first_text("SELECT entries FROM local_sync_snapshot WHERE scope=? AND token=? AND cursor=?"
-                                  " AND next_offset=? AND projection_scope=?",
-                                  scope, page.token, page.cursor, page.offset, projection_scope));
-    if (!text) return std::unexpected(LibraryError::Storage);
-    TRY_LET(Json entries, Json::parse(*text));
-    if (!entries.items()) return std::unexpected(LibraryError::Storage);
-    return std::move(*entries.items());
+// Whether this page is the one that follows those collected so far.
+Result<bool> continues(sql::Connection& connection, std::int64_t scope, const StageSnapshot& page,
+                       const std::string& projection_scope) {
+    TRY_LET(const auto found,
+            connection.first_integer("SELECT 1 FROM local_sync_snapshot WHERE scope=? AND token=? AND cursor=?"
+                                     " AND next_offset=? AND projection_scope=?",
+                                     scope, page.token, page.cursor, page.offset, projection_scope));
+    return found.has_value();
+}
+
+Result<void> keep_page(sql::Transaction& transaction, std::int64_t scope, const StageSnapshot& page,
+                       const std::string& projection_scope) {
+    if (page.after <= page.offset) return std::unexpected(LibraryError::Conflict);
+    if (page.offset == 0) {
+        TRY(transaction->run("DELETE FROM local_sync_snapshot WHERE scope=?", scope));
+        TRY(transaction->run("INSERT INTO local_sync_snapshot VALUES (?,?,?,?,?)", scope, page.token, page.cursor,
+                             page.after, projection_scope));
+    } else {
+        TRY(transaction->run("UPDATE local_sync_snapshot SET next_offset=? WHERE scope=?", page.after, scope));
+    }
+    TRY(transaction->run("INSERT INTO local_sync_snapshot_pages VALUES (?,?,?)", scope, page.offset,
+                         Json(page.changes).dump()));
+    return {};
+}
+
+// All records of the snapshot that ends with this page.
+Result<std::vector<Json>> all_entries(sql::Connection& connection, std::int64_t scope, const StageSnapshot& last) {
+    if (last.offset == 0) return last.changes;
+    TRY_LET(auto pages,
+            rows(connection, "SELECT entries FROM local_sync_snapshot_pages WHERE scope=? ORDER BY position", scope));
+    std::vector<Json> entries;
+    for (Json& page : pages) {
+        if (!page.items()) return std::unexpected(LibraryError::Storage);
+        std::ranges::move(*page.items(), std::back_inserter(entries));
+    }
+    entries.insert(entries.end(), last.changes.begin(), last.changes.end());
+    return entries;
 }
 
 Json deletion(std::string_view kind, std::string_view id, std::string_view deck, const Json& version,
@@ -158,16 +185,14 @@ Result<Json> snapshot_state(sql::Connection& connection, std::int64_t scope) {
 Result<void> stage_snapshot(sql::Connection& connection, std::int64_t scope, const StageSnapshot& page) {
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
     const std::string projection_scope = Json{{"scoped", page.scoped}, {"versions", page.versions}}.dump();
-    TRY_LET(auto entries, staged_entries(connection, scope, page, projection_scope));
-    entries.insert(entries.end(), page.changes.begin(), page.changes.end());
+    if (page.offset != 0) {
+        TRY_LET(const bool follows, continues(connection, scope, page, projection_scope));
+        if (!follows) return std::unexpected(LibraryError::Storage);
+    }
     if (page.more) {
-        if (page.after <= page.offset) return std::unexpected(LibraryError::Conflict);
-        TRY(transaction->run("INSERT INTO local_sync_snapshot VALUES (?,?,?,?,?,?) ON CONFLICT(scope) DO UPDATE SET"
-                             " token=excluded.token,cursor=excluded.cursor,next_offset=excluded.next_offset,"
-                             "projection_scope=excluded.projection_scope,entries=excluded.entries",
-                             scope, page.token, page.cursor, page.after, projection_scope,
-                             Json(std::move(entries)).dump()));
+        TRY(keep_page(transaction, scope, page, projection_scope));
     } else {
+        TRY_LET(auto entries, all_entries(connection, scope, page));
         TRY(finish_snapshot(transaction, scope, page, std::move(entries)));
     }
     TRY(transaction.commit());

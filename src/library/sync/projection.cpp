@@ -151,13 +151,14 @@ struct Projection {
 
 // Cards may arrive after the selections that list them. A selection just changed here waits for its own new record: the
 // one at hand still lists what was taken out.
+// CROSS JOIN keeps the order: the database would rather go through all cards for each selection.
 Result<void> complete_selections(sql::Transaction& transaction, std::int64_t scope) {
     TRY(transaction->run(
         "INSERT OR IGNORE INTO local_card_refs(scope,deck_id,card_id,position)"
         " SELECT d.scope,d.id,j.value,j.key FROM local_decks d"
-        " JOIN local_server_shadows s ON s.scope=d.scope AND s.entity_kind='deck' AND s.entity_id=d.id"
-        " JOIN json_each(s.canonical_json,'$.data.cardIds') j"
-        " JOIN local_cards c ON c.scope=d.scope AND c.id=j.value"
+        " CROSS JOIN local_server_shadows s ON s.scope=d.scope AND s.entity_kind='deck' AND s.entity_id=d.id"
+        " CROSS JOIN json_each(s.canonical_json,'$.data.cardIds') j"
+        " CROSS JOIN local_cards c ON c.scope=d.scope AND c.id=j.value"
         " WHERE d.scope=? AND d.kind='selection'"
         " AND json_extract(s.canonical_json,'$.materialized')=1"
         " AND " SHADOW_CURRENT,

@@ -203,15 +203,17 @@ Result<void> restore_contents(sql::Transaction& transaction, std::int64_t scope,
             folders, returned));
     }
     if (returned.decks.empty()) return {};
-    // Rows that are there are passed over before their documents are read.
+    // First those without a row: few, and only their documents are read.
     return write_shadows(transaction, scope,
-                         "SELECT s.entity_kind,s.entity_id FROM local_server_shadows s"
-                         " WHERE s.scope=?1 AND s.entity_kind IN ('card','route')"
+                         "WITH missing AS MATERIALIZED (SELECT rowid number FROM local_server_shadows k"
+                         " WHERE k.scope=?1 AND k.entity_kind IN ('card','route')"
                          " AND NOT EXISTS(SELECT 1 FROM local_cards c"
-                         " WHERE s.entity_kind='card' AND c.scope=s.scope AND c.id=s.entity_id)"
+                         " WHERE k.entity_kind='card' AND c.scope=k.scope AND c.id=k.entity_id)"
                          " AND NOT EXISTS(SELECT 1 FROM local_routes r"
-                         " WHERE s.entity_kind='route' AND r.scope=s.scope AND r.id=s.entity_id)"
-                         " AND json_extract(s.canonical_json,'$.deckId') IN (SELECT value FROM json_each(?2))"
+                         " WHERE k.entity_kind='route' AND r.scope=k.scope AND r.id=k.entity_id))"
+                         " SELECT s.entity_kind,s.entity_id FROM missing"
+                         " CROSS JOIN local_server_shadows s ON s.rowid=missing.number"
+                         " WHERE json_extract(s.canonical_json,'$.deckId') IN (SELECT value FROM json_each(?2))"
                          " AND json_extract(s.canonical_json,'$.action')='upsert' AND " SHADOW_CURRENT,
                          list(returned.decks), returned);
 }

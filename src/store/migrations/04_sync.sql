@@ -72,8 +72,15 @@ CREATE TABLE local_sync_snapshot (
     token TEXT NOT NULL,
     cursor TEXT NOT NULL,
     next_offset INTEGER NOT NULL,
-    projection_scope TEXT NOT NULL CHECK (json_valid(projection_scope)),
-    entries TEXT NOT NULL CHECK (json_valid(entries))
+    projection_scope TEXT NOT NULL CHECK (json_valid(projection_scope))
+);
+
+-- A snapshot may hold a whole library: no page is written twice.
+CREATE TABLE local_sync_snapshot_pages (
+    scope INTEGER NOT NULL REFERENCES local_sync_snapshot(scope) ON DELETE CASCADE,
+    position INTEGER NOT NULL,
+    entries TEXT NOT NULL,
+    PRIMARY KEY (scope, position)
 );
 
 CREATE TABLE local_sync_replacements (
