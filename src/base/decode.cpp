@@ -127,8 +127,8 @@ Result<std::size_t> detail::find_variant(const Json& value, std::span<const std:
     }
     if (index == TagIndex::Accepted && tag->unsigned_integer()) {
         if (*tag->unsigned_integer() < names.size()) return static_cast<std::size_t>(*tag->unsigned_integer());
-        return std::unexpected("invalid value: " + found(*tag) + ", expected a command index from 0 to " +
-                               std::to_string(names.size() - 1));
+        return std::unexpected("invalid value: " + found(*tag) + ", expected variant index 0 <= i < " +
+                               std::to_string(names.size()));
     }
     return wrong_type(*tag, expected.tag);
 }

@@ -18,21 +18,34 @@ Json word_or_null(std::string_view text) {
     return word ? Json(text) : Json();
 }
 
-std::optional<Command::Diagnostic> download_diagnostic(const Json& request) {
-    const std::string_view type = request["type"].text();
-    const Json id = id_or_null(request["id"].text());
-    if (type == "program_materials") return {{"program_materials_read", {{"program_id", id}}}};
-    if (type == "program_card") {
-        return {{"program_card_read", {{"program_id", id}, {"card_id", id_or_null(request["card"].text())}}}};
+using Diagnostic = std::optional<Command::Diagnostic>;
+
+struct DownloadDiagnostic {
+    Diagnostic operator()(const downloads::ProgramMaterials& request) const {
+        return {{"program_materials_read", {{"program_id", id_or_null(request.id)}}}};
     }
-    if (type == "stage") return {{"download_stage", {{"material_id", id}, {"offset", request["after"].integer()}}}};
-    if (type == "activate") return {{"download_activate", {{"material_id", id}}, true}};
-    if (type == "record_verification") return {{"download_verified", {{"material_id", id}}}};
-    if (type == "transition") {
-        return {{"download_transition", {{"material_id", id}, {"state", word_or_null(request["state"].text())}}, true}};
+    Diagnostic operator()(const downloads::ProgramCard& request) const {
+        return {{"program_card_read", {{"program_id", id_or_null(request.id)}, {"card_id", id_or_null(request.card)}}}};
     }
-    return std::nullopt;
-}
+    Diagnostic operator()(const downloads::Stage& request) const {
+        return {{"download_stage", {{"material_id", id_or_null(request.id)}, {"offset", request.after}}}};
+    }
+    Diagnostic operator()(const downloads::Activate& request) const {
+        return {{"download_activate", {{"material_id", id_or_null(request.id)}}, true}};
+    }
+    Diagnostic operator()(const downloads::RecordVerification& request) const {
+        return {{"download_verified", {{"material_id", id_or_null(request.id)}}}};
+    }
+    Diagnostic operator()(const downloads::Transition& request) const {
+        return {{"download_transition",
+                 {{"material_id", id_or_null(request.id)}, {"state", word_or_null(request.state)}},
+                 true}};
+    }
+    template <typename Other>
+    Diagnostic operator()(const Other&) const {
+        return std::nullopt;
+    }
+};
 
 struct ProgramDiagnostic {
     std::optional<Command::Diagnostic> operator()(const program::Read& request) const {
@@ -114,7 +127,9 @@ bool Command::allowed_on_installation() const {
 }
 
 std::optional<Command::Diagnostic> Command::diagnostic() const {
-    if (const auto* downloads = std::get_if<Downloads>(&request)) return download_diagnostic(downloads->request);
+    if (const auto* downloads = std::get_if<Downloads>(&request)) {
+        return std::visit(DownloadDiagnostic{}, downloads->request.request);
+    }
     if (const auto* program = std::get_if<Program>(&request)) {
         return std::visit(ProgramDiagnostic{}, program->request.request);
     }

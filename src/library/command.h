@@ -7,6 +7,7 @@
 
 #include "base/decode.h"
 #include "base/json.h"
+#include "library/downloads/command.h"
 #include "library/learning.h"
 #include "library/program/command.h"
 #include "library/review.h"
@@ -19,10 +20,10 @@ namespace library {
 // What a `local_library` call of the interface asks for. Decoding checks form and types; whoever serves the command
 // checks the meaning.
 struct Command {
-    // Kept as sent until its own requests are read.
     struct Downloads {
-        Json request;
+        downloads::Command request;
     };
+    // Kept as sent until its own requests are read.
     struct Program {
         program::Command request;
     };

@@ -7,6 +7,7 @@
 #include "files/staged_file.h"
 #include "library/assets.h"
 #include "library/card_projection.h"
+#include "library/downloads/downloads.h"
 #include "library/downloads/roots.h"
 #include "library/edit.h"
 #include "library/installation.h"
@@ -75,20 +76,16 @@ Result<Json> Library::run(sql::Connection& connection, const Context& context, C
     TRY_LET(const Workspace workspace, this->workspace(connection, context));
     const std::int64_t scope = workspace.scope;
     const LibraryError forbidden = LibraryError::Forbidden;
-    // Downloads and programs need an account, which this version can't sign in to.
-    const LibraryError without_account = LibraryError::Forbidden;
     return std::visit(
         Overloaded{
             [&](const Command::Sync& exchange) { return sync::run(workspace, exchange.request); },
-            [&](const Command::Downloads&) -> Result<Json> { return std::unexpected(without_account); },
-            [&](const Command::Program&) -> Result<Json> { return std::unexpected(without_account); },
+            [&](Command::Downloads& downloads) { return downloads::run(workspace, std::move(downloads.request)); },
+            [&](const Command::Program&) -> Result<Json> { return std::unexpected(forbidden); },
             [&](const Command::Learning& learning) {
                 return learning::run(connection, scope, context, learning.request);
             },
             [&](const Command::Review& review) { return review::run(connection, scope, context, review.request); },
-            [&](const Command::Thumbnails& images) {
-                return thumbnails::run(workspace, images.request);
-            },
+            [&](const Command::Thumbnails& images) { return thumbnails::run(workspace, images.request); },
             [&](Command::Snapshot) { return snapshot(connection, scope); },
             [&](const Command::ExcludeInstallerDeck& deck) -> Result<Json> {
                 TRY(onboarding::exclude(workspace, deck.id));

@@ -63,7 +63,7 @@ TEST(Command, LeavesNothingOfTheUserInTheLog) {
         const auto diagnostic = test::must(Command::decode(test::json(text))).diagnostic();
         return diagnostic ? std::string(diagnostic->label) + diagnostic->details.dump() : "";
     };
-    EXPECT_EQ(line("{'type':'downloads','request':{'type':'stage','id':'" + id + "','after':120}}"),
+    EXPECT_EQ(line("{'type':'downloads','request':{'type':'stage','id':'" + id + "','after':120,'page':null}}"),
               "download_stage{\"material_id\":\"" + id + "\",\"offset\":120}");
     EXPECT_EQ(line("{'type':'downloads','request':{'type':'transition','id':'Мой курс','state':'No space'}}"),
               R"(download_transition{"material_id":null,"state":null})");
