@@ -85,12 +85,6 @@ struct Runner {
     Result<Json> operator()(const WriteAsset& request) const {
         return null_after(write_asset(workspace, request.reference, request.base64));
     }
-
-    // Requests whose part is still to come.
-    template <typename Request>
-    Result<Json> operator()(const Request&) const {
-        return std::unexpected(LibraryError::Storage);
-    }
 };
 
 template <typename... Requests, typename Variant>
