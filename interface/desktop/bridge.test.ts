@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { archives, errorCode, errorMessage, HttpError, server, stableKey, subscribeImageDrop } from './bridge'
+import { archives, errorCode, errorMessage, HttpError, server, subscribeImageDrop } from './bridge'
+import { stableKey } from '@/shared/stableKey'
 import { replaceWindowShell } from './shell'
 
 const identity = { installation_id: 'i', context_id: 'c' }

@@ -3,8 +3,6 @@ import type { ImageDrop } from '@/shared/provided'
 import { windowShell } from './shell'
 
 export { errorCode, errorMessage, errorText, HttpError, type UiError } from '@/shared/errors'
-export { KeyedReadCache, type KeyedReadCacheOptions, type ReadStamp } from '@/shared/keyedReadCache'
-export { stableKey } from '@/shared/stableKey'
 
 export type AccountIdentity = [user: string, workspace: string, device: string]
 export interface InstallationIdentity {

@@ -14,7 +14,7 @@ type DatedFilter = StatisticsFilter & { from: string; to: string }
 
 function createStatistics(library: LocalLibraryAdapter, sendLearning: SendLearning, sendReview: SendReview) {
   // One screen asks for several figures at once: they are counted from the same answers.
-  const sources = new KeyedReadCache<StatisticsSource>({ inactiveLimit: 1 })
+  const sources = new KeyedReadCache<StatisticsSource>({ limit: 1 })
   const source = () =>
     sources.read(String(library.reads.revision), async () => {
       const [learning, review] = await Promise.all([

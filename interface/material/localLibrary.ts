@@ -56,7 +56,7 @@ export class LocalLibraryAdapter {
   private folderKey = ''
 
   private readonly snapshots: KeyedReadCache<LibraryIndex>
-  private readonly viewCards = new KeyedReadCache<CardSnapshot>({ freshMs: Infinity, inactiveLimit: KEPT_CARDS })
+  private readonly viewCards = new KeyedReadCache<CardSnapshot>({ freshMs: Infinity, limit: KEPT_CARDS })
   private readonly pictures: LibraryPictures
   private readonly defaultRoutes = new WeakMap<LibraryIndex, Map<string, Promise<RouteRecord | null>>>()
   private readonly programAdapters = new Map<string, LocalLibraryAdapter>()

@@ -37,21 +37,6 @@ test('an answer that a change has overtaken is never published', async () => {
   expect(applied.mock.calls).toEqual([['k', 'new']])
 })
 
-test('the answer of a change wins over a read under way, unless something newer happened', async () => {
-  const cache = new KeyedReadCache<string>()
-  const { calls, load } = manualLoader<string>()
-  const reading = cache.read('k', load)
-  const stamp = cache.beginMutation('k')
-  expect(cache.accept('k', 'changed', stamp)).toBe(true)
-  calls[0]!.reject(new Error('late'))
-  expect(await reading).toBe('changed')
-
-  const stale = cache.beginMutation('k')
-  cache.invalidate()
-  expect(cache.accept('k', 'overtaken', stale)).toBe(false)
-  expect(cache.peek('k')).toBe('changed')
-})
-
 test('a failed load is told and tried again; a reset ends loads in flight', async () => {
   const cache = new KeyedReadCache<string>()
   await expect(cache.read('k', () => Promise.reject(new Error('no')))).rejects.toThrow('no')
@@ -62,22 +47,21 @@ test('a failed load is told and tried again; a reset ends loads in flight', asyn
   cache.reset()
   calls[0]!.resolve('gone')
   await expect(reading).rejects.toMatchObject({ name: 'AbortError', message: 'Read owner was reset' })
-  expect(cache.peek('other')).toBeUndefined()
 })
 
-test('values that nobody uses leave by number and by age, held ones stay', async () => {
-  const evicted: string[] = []
-  const cache = new KeyedReadCache<string>({ inactiveLimit: 2, inactiveMs: 5000, onEvict: (key) => evicted.push(key) })
-  const release = cache.acquire('held')
-  for (const key of ['held', 'a', 'b', 'c']) {
-    await cache.read(key, async () => key)
+test('values leave by number and by age', async () => {
+  const cache = new KeyedReadCache<string>({ limit: 2, keptMs: 5000, freshMs: Infinity })
+  const load = vi.fn(async () => 'value')
+  const isKept = async (key: string) => {
+    const calls = load.mock.calls.length
+    await cache.read(key, load)
+    return load.mock.calls.length === calls
+  }
+  for (const key of ['a', 'b', 'c']) {
+    await cache.read(key, load)
     vi.advanceTimersByTime(1)
   }
-  expect(evicted).toEqual(['a'])
+  expect([await isKept('c'), await isKept('b'), await isKept('a')]).toEqual([true, true, false])
   await vi.advanceTimersByTimeAsync(5000)
-  expect(evicted).toEqual(['a', 'b', 'c'])
-  release()
-  release()
-  await vi.advanceTimersByTimeAsync(5000)
-  expect(evicted).toEqual(['a', 'b', 'c', 'held'])
+  expect(await isKept('a')).toBe(false)
 })

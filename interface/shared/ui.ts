@@ -111,9 +111,6 @@ export const useUiStore = defineStore('ui', {
     resolveConfirmAlternative() {
       this.settleConfirm('alternative')
     },
-    resetConfirm() {
-      this.$patch(noQuestion())
-    },
     settleConfirm(choice: ConfirmChoice) {
       const resolve = this.confirmResolver
       this.confirmOpen = false
