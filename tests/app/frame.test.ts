@@ -73,9 +73,10 @@ test('coming back finds the list as it was left: filtered, and as far down', asy
   await app.restart()
   await app.click('text=Колоды')
   await app.find('text=Сбросить фильтры')
+  // Only what is near the screen is drawn.
   await app.until(() => {
     document.querySelector('.app-shell__content')!.scrollTo(0, 1e6)
-    return document.querySelectorAll('article').length > 40
+    return [...document.querySelectorAll('article')].some((deck) => deck.textContent!.includes('Как учиться'))
   })
   const place = () => app.eval(() => document.querySelector('.app-shell__content')!.scrollTop)
   const left = await place()
