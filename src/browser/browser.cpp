@@ -69,14 +69,8 @@ Result path(const Page& page) {
 }
 
 bool start(std::vector<std::string> command) {
-    const auto pointers = [](std::vector<std::string>& texts) {
-        std::vector<char*> list;
-        for (auto& text : texts) list.push_back(text.data());
-        list.push_back(nullptr);
-        return list;
-    };
     auto variables = update::outer_environment();
-    auto arguments = pointers(command), environment = pointers(variables);
+    auto arguments = update::pointers(command), environment = update::pointers(variables);
     GPid child = 0;
     const auto flags = static_cast<GSpawnFlags>(G_SPAWN_SEARCH_PATH | G_SPAWN_DO_NOT_REAP_CHILD |
                                                 G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL);

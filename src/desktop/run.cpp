@@ -17,6 +17,7 @@
 #include "incident/origin.h"
 #include "incident/storage.h"
 #include "instance/instance.h"
+#include "update/registration.h"
 
 namespace desktop {
 
@@ -110,6 +111,7 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
         if (desktop.surroundings.prepare) desktop.surroundings.prepare(*desktop.shell);
         desktop.watch_sleep();
         desktop.open_main_window();
+        window_shell::Shell::work([] { update::register_package(g_get_user_data_dir()); });
     });
     if (!opened) {
         const auto report =

@@ -34,4 +34,11 @@ std::vector<std::string> outer_environment() {
     return result;
 }
 
+std::vector<char*> pointers(std::vector<std::string>& texts) {
+    std::vector<char*> list;
+    for (auto& text : texts) list.push_back(text.data());
+    list.push_back(nullptr);
+    return list;
+}
+
 }  // namespace update

@@ -73,11 +73,8 @@ std::string restart() {
     const auto path = appimage_path();
     if (!path) return "Не удалось найти установленный AppImage.";
     auto variables = outer_environment();
-    std::vector<char*> environment;
-    for (auto& variable : variables) environment.push_back(variable.data());
-    environment.push_back(nullptr);
     char* const arguments[] = {const_cast<char*>(path->c_str()), nullptr};
-    execve(path->c_str(), arguments, environment.data());
+    execve(path->c_str(), arguments, pointers(variables).data());
     return strerror(errno);
 }
 

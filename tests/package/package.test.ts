@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
@@ -42,6 +42,10 @@ test.each([{}, { APPIMAGE_EXTRACT_AND_RUN: '1' }])('shows the library as users g
     const blank = desk.picture(1000, 800).length
     // An empty window packs to a few kilobytes, the library with its first deck to far more.
     await expect.poll(() => desk.picture(1000, 800).length, { timeout: 30_000 }).toBeGreaterThan(blank + 40_000)
+    // The desktop knows the menu entry and the file type.
+    const entry = join(data, 'applications/ru.sorvela.desktop.desktop')
+    expect(readFileSync(entry, 'utf8')).toContain(`Exec="${build}/package/Sorvela.AppImage" %f`)
+    await expect.poll(() => existsSync(join(data, 'mime/application/vnd.sorvela.deck+zip.xml'))).toBe(true)
   } finally {
     child.kill()
     while (child.exitCode === null && child.signalCode === null) await setTimeout(20)
