@@ -49,7 +49,7 @@ export default defineConfig({
   test: {
     root: here('.'),
     testTimeout: 20_000,
-    include: ['interface/**/*.test.ts', 'config/**/*.test.mjs', 'tests/server/**/*.test.{ts,mjs}'],
+    include: ['interface/**/*.test.ts', 'config/**/*.test.mjs', 'tests/{server,convergence}/**/*.test.{ts,mjs}'],
     environment: 'happy-dom',
   },
 })

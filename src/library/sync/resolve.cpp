@@ -167,13 +167,15 @@ Result<void> keep_server(sql::Transaction& transaction, std::int64_t scope, cons
     } else if (kind == "test_session") {
         TRY(drop_test(transaction, scope, id));
     } else if (kind == "folder" || kind == "deck" || kind == "card" || kind == "route") {
+        const bool card = kind == "card" && item["server"]["action"].text() == "upsert";
+        TRY_LET(const auto here,
+                transaction->first_integer("SELECT 1 FROM local_cards WHERE scope=? AND id=?", scope, id));
         Returned returned;
         TRY_LET(const bool written, write_version(transaction, scope, item["server"], returned));
         TRY(set_materialized(transaction, scope, kind, id, written));
         TRY(restore_contents(transaction, scope, std::move(returned)));
-        if (kind == "card" && item["server"]["action"].text() == "upsert") {
-            TRY(discard_card_draft(transaction, scope, id));
-        }
+        if (card && written && !here) TRY(restore_mentions(transaction, scope, id));
+        if (card) TRY(discard_card_draft(transaction, scope, id));
     }
     return drop_work(transaction, sequences(work));
 }

@@ -218,4 +218,14 @@ Result<void> restore_contents(sql::Transaction& transaction, std::int64_t scope,
                          list(returned.decks), returned);
 }
 
+Result<void> restore_mentions(sql::Transaction& transaction, std::int64_t scope, const std::string& card) {
+    Returned returned;
+    return write_shadows(transaction, scope,
+                         "SELECT s.entity_kind,s.entity_id FROM local_server_shadows s JOIN json_each(?2) card"
+                         " WHERE s.scope=?1 AND s.entity_kind IN ('deck','route')"
+                         " AND instr(s.canonical_json,card.value)>0"
+                         " AND json_extract(s.canonical_json,'$.action')='upsert' AND " SHADOW_CURRENT,
+                         {card}, returned);
+}
+
 }  // namespace library::sync

@@ -28,6 +28,10 @@ struct Returned {
 // writes them again from their shadows, and puts decks and folders back into the folders that were missing.
 [[nodiscard]] Result<void> restore_contents(sql::Transaction& transaction, std::int64_t scope, Returned returned);
 
+// A card that was deleted here went from routes, selections and covers too. When it is back, this takes those of the
+// server again that name it.
+[[nodiscard]] Result<void> restore_mentions(sql::Transaction& transaction, std::int64_t scope, const std::string& card);
+
 // A card from a server's `data`. Its deck must be there.
 [[nodiscard]] Result<void> apply_card(sql::Transaction& transaction, std::int64_t scope, const std::string& id,
                                       const std::string& deck, const Json& data);

@@ -1,0 +1,66 @@
+// The native half of one device without its windows, for the convergence run: every line of standard input is a request,
+// every line of standard output its answer.
+//
+//   {"command": …, "now": seconds, "since": seconds}   a command of the library, at that time by the device's clock
+//   {"rows": "SELECT …"}                               the rows of a query whose first column is JSON
+//
+// Answers are {"ok": …} or {"error": {"code", "message"}}.
+#include <cstdio>
+#include <iostream>
+#include <string>
+
+#include "library/library.h"
+#include "library/rows.h"
+#include "store/store.h"
+
+namespace {
+
+Json refusal(std::string_view code, std::string_view message) {
+    return Json{{"error", Json{{"code", code}, {"message", message}}}};
+}
+
+Json answer(store::Store& store, const library::Library& library, library::Context& context, const Json& request) {
+    if (const std::string* sql = request["rows"].string()) {
+        auto rows = library::rows(store.connection(), *sql);
+        return rows ? Json{{"ok", std::move(*rows)}} : refusal("rows", rows.error().debug_text());
+    }
+    auto command = library::Command::decode(request["command"]);
+    if (!command) return refusal("request", command.error());
+    context.current_time = request["now"].integer().value_or(0);
+    context.earliest_time = request["since"].integer();
+    auto result = library.run(store.connection(), context, std::move(*command));
+    if (result) return Json{{"ok", std::move(*result)}};
+    const auto shown = result.error().presentation();
+    return refusal(shown.code, shown.message);
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    if (count != 5) {
+        std::fputs("usage: convergence_device FOLDER USER WORKSPACE DEVICE\n", stderr);
+        return 2;
+    }
+    auto store = store::Store::open(arguments[1]);
+    if (!store) {
+        std::fprintf(stderr, "the profile doesn't open: %s\n", store.error().message.c_str());
+        return 1;
+    }
+    const auto library = library::Library::open(store->connection(), arguments[1]);
+    if (!library) {
+        std::fprintf(stderr, "the library doesn't open: %s\n", library.error().debug_text().c_str());
+        return 1;
+    }
+    library::Context context;
+    context.user_id = arguments[2];
+    context.workspace_id = arguments[3];
+    context.account = library::Context::Account{arguments[4], {}, 0};
+    context.can_create = true;
+
+    for (std::string line; std::getline(std::cin, line);) {
+        const auto request = Json::parse(line);
+        std::cout << (request ? answer(*store, *library, context, *request) : refusal("request", "not JSON")).dump()
+                  << std::endl;
+    }
+    return 0;
+}

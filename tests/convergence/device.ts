@@ -1,0 +1,149 @@
+// One device: the native half without windows, the interface's own exchange, and a way to the server that can fail.
+import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
+import { mkdirSync } from 'node:fs'
+import { createInterface } from 'node:readline'
+import { SyncExchange } from '@/sync/exchange'
+import type { Send, SyncStatus } from '@/sync/requests'
+import { Device as Session } from '../server/device'
+import type { Server } from '../server/server.mjs'
+
+export const unavailable = { code: 'unavailable', message: 'Сервер недоступен.' }
+
+/** What may happen around a request; it may throw. */
+export interface Trouble {
+  beforeRequest(device: LocalDevice, type: string): Promise<void>
+  afterRequest(device: LocalDevice, type: string): Promise<void>
+  beforeCommand(device: LocalDevice): void
+}
+
+export class LocalDevice {
+  /** Seconds by which its clock is wrong. */
+  clock = 0
+  trouble?: Trouble
+  private child?: ChildProcessWithoutNullStreams
+  private readonly waiting: { done: (answer: any) => void; fail: (error: unknown) => void }[] = []
+  /** Rises with each start: what an earlier one began no longer counts. */
+  private life = 0
+
+  constructor(
+    readonly name: string,
+    private readonly program: string,
+    private readonly folder: string,
+    private readonly session: Session,
+  ) {}
+
+  static async signIn(name: string, program: string, folder: string, server: Server, email: string) {
+    return new LocalDevice(name, program, folder, await Session.login(server, email))
+  }
+
+  private start() {
+    const { user_id, workspace_id, device_id } = this.session.issued.profile
+    mkdirSync(this.folder, { recursive: true })
+    const child = spawn(this.program, [this.folder, user_id, workspace_id, device_id])
+    this.child = child
+    this.life++
+    child.stdin.on('error', () => {}) // told by its end
+    child.on('exit', (code, signal) => {
+      if (this.child === child) this.end({ code: 'crashed', message: `Ended by itself: ${code ?? signal}` })
+    })
+    child.stderr.on('data', (text) => console.error(`${this.name}: ${text}`))
+    createInterface(child.stdout).on('line', (line) => {
+      if (this.child === child) this.waiting.shift()?.done(JSON.parse(line))
+    })
+    return child
+  }
+
+  /** As when the process is killed or the power fails. */
+  kill() {
+    this.child?.kill('SIGKILL')
+    this.end({ code: 'killed', message: 'Процесс закончился.' })
+  }
+
+  private end(failure: { code: string; message: string }) {
+    this.child = undefined
+    for (const { fail } of this.waiting.splice(0)) fail(failure)
+  }
+
+  private async tell(request: object): Promise<any> {
+    const child = this.child ?? this.start()
+    const answered = new Promise<any>((done, fail) => this.waiting.push({ done, fail }))
+    child.stdin.write(`${JSON.stringify(request)}\n`)
+    this.trouble?.beforeCommand(this)
+    const answer = await answered
+    if (answer.error) throw answer.error
+    return answer.ok
+  }
+
+  command(command: object) {
+    const time = Math.floor(Date.now() / 1000)
+    // The lease tells how late it is at least, however wrong the clock.
+    return this.tell({ command, now: time + this.clock, since: time - 2 })
+  }
+
+  /** The rows of a query whose first column is JSON. */
+  rows(sql: string): Promise<any[]> {
+    return this.tell({ rows: sql })
+  }
+
+  readonly sync: Send = (request) => this.command({ type: 'sync', request })
+
+  /** A request to the server, as the native half sends it. */
+  private readonly remote: Send = async ({ type, ...request }) => {
+    const life = this.life
+    await this.trouble?.beforeRequest(this, type)
+    const [method, path, body] = address(type, request)
+    const reply = await this.session.send(method, `/sync${path}`, body)
+    if (reply.status >= 500) throw unavailable
+    if (reply.status >= 400) throw { code: reply.body?.code ?? `http_${reply.status}`, message: reply.text }
+    await this.trouble?.afterRequest(this, type)
+    if (life !== this.life) throw unavailable
+    return reply.body
+  }
+
+  /** One synchronisation, as the user starts it. */
+  async synchronise(): Promise<SyncStatus> {
+    if (!this.child) this.start()
+    const life = this.life
+    const exchange = new SyncExchange({
+      local: this.sync,
+      remote: this.remote,
+      isActive: () => this.child !== undefined && life === this.life,
+    })
+    return exchange.run(true)
+  }
+}
+
+function address(type: string, request: any): [method: string, path: string, body?: object] {
+  const image = new URLSearchParams(
+    Object.entries(request)
+      .filter(([key, value]) => key !== 'id' && value !== undefined)
+      .map(([key, value]) => [key, String(value)]),
+  )
+  switch (type) {
+    case 'bootstrap':
+      return [
+        ...(['POST', '/bootstrap'] as const),
+        {
+          protocolVersion: 1,
+          generationOnly: request.generation_only,
+          projectionScope: request.projection_scope,
+          snapshotToken: request.snapshot_token,
+          offset: request.snapshot_token && request.offset,
+        },
+      ]
+    case 'push':
+      return ['POST', '/push', request]
+    case 'pull':
+      return ['GET', `/pull?cursor=${encodeURIComponent(request.cursor)}&limit=10`]
+    case 'check':
+      return ['POST', '/assets/check', request.reference]
+    case 'upload':
+      return ['POST', '/assets/upload', { ...request.reference, base64: request.base64 }]
+    case 'download':
+      return ['GET', `/assets/${request.id}?${image}`]
+    case 'download_bytes':
+      return ['GET', `/assets/${request.id}/bytes?${image}`]
+    default:
+      throw new Error(`unknown request ${type}`)
+  }
+}

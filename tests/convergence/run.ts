@@ -1,0 +1,227 @@
+// Three devices of one account, edited at random while everything goes wrong. Afterwards all must hold the same.
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Server } from '../server/server.mjs'
+import { LocalDevice, unavailable, type Trouble } from './device'
+import { Editing } from './edits'
+import { Chance } from './random'
+
+export interface Options {
+  seed: number
+  steps: number
+  /** The built `convergence_device`. */
+  program: string
+  /** Tells each step. */
+  log?: (line: string) => void
+}
+
+/** Refusals of an edit that a user may meet: what they looked at has changed meanwhile. */
+const ordinary = new Set(['local_missing', 'local_conflict', 'local_forbidden', 'local_validation', 'killed'])
+
+/** Answers what is wrong in the end; nothing, if all is well. */
+export async function converge(server: Server, { seed, steps, program, log = () => {} }: Options): Promise<string[]> {
+  const chance = new Chance(seed)
+  const email = `seed${seed}@example.org`
+  server.do.user(email, 'secret')
+  const folder = mkdtempSync(join(tmpdir(), 'sorvela-convergence-'))
+  const devices = await Promise.all(
+    ['А', 'Б', 'В'].map((name) => LocalDevice.signIn(name, program, join(folder, name), server, email)),
+  )
+  const people = devices.map((device) => new Editing(chance, device))
+  for (const device of devices) device.clock = chance.pick([0, 0, -7200, 3600, 90_000])
+
+  async function edit() {
+    const at = chance.below(devices.length)
+    try {
+      log(`${devices[at]!.name} ${await people[at]!.any()}`)
+    } catch (error: any) {
+      log(`${devices[at]!.name} ${error.code} ${error.message}`)
+      if (!ordinary.has(error.code)) throw error
+    }
+  }
+
+  const trouble: Trouble = {
+    async beforeRequest(device, type) {
+      if (chance.happens(0.1)) await edit()
+      if (chance.happens(0.01)) {
+        log('the server forgets')
+        server.do[chance.pick(['expireCursors', 'expireSnapshots'])]!()
+      }
+      if (chance.happens(0.01)) stop(device, type)
+      if (chance.happens(0.03)) lose(device, `before ${type}`)
+    },
+    async afterRequest(device, type) {
+      if (chance.happens(0.01)) stop(device, type)
+      if (chance.happens(0.03)) lose(device, `after ${type}`)
+    },
+    beforeCommand(device) {
+      if (chance.happens(0.003)) stop(device, 'a command')
+    },
+  }
+  function lose(device: LocalDevice, when: string) {
+    log(`${device.name} loses the connection ${when}`)
+    throw unavailable
+  }
+  function stop(device: LocalDevice, when: string) {
+    log(`${device.name} is killed at ${when}`)
+    device.kill()
+  }
+
+  try {
+    for (const device of devices) device.trouble = trouble
+    for (let step = 0; step < steps; step++) {
+      if (chance.happens(0.75)) {
+        await edit()
+      } else {
+        const device = chance.pick(devices)
+        const { phase, error } = await device.synchronise()
+        log(`${device.name} synchronised: ${phase} ${error ? JSON.stringify(error) : ''}`)
+        checkFailure(error)
+      }
+    }
+    for (const device of devices) device.trouble = undefined
+    return await settled(server, email, devices, chance, log)
+  } finally {
+    for (const device of devices) device.kill()
+    rmSync(folder, { recursive: true })
+  }
+}
+
+/** Only the connection, and a killed process, may end a synchronisation. */
+function checkFailure(error: any) {
+  if (error && !['unavailable', 'killed'].includes(error.code)) throw error
+}
+
+async function settled(server: Server, email: string, devices: LocalDevice[], chance: Chance, log: Options['log']) {
+  for (let round = 1, quiet = 0; quiet < 2; round++) {
+    if (round > 12) return ['it never comes to rest', ...(await Promise.all(devices.map(waiting))).flat()]
+    const before = server.do.state(email).sequence
+    for (const device of devices) {
+      const { error } = await device.synchronise()
+      if (error) throw error
+      await choose(device, chance, log)
+    }
+    const unsent = (await Promise.all(devices.map(waiting))).flat()
+    quiet = server.do.state(email).sequence === before && !unsent.length ? quiet + 1 : 0
+  }
+  const expected = onServer(server, email)
+  return (await Promise.all(devices.map((device) => faults(device, expected)))).flat()
+}
+
+/** The user goes through the conflicts and chooses. */
+async function choose(device: LocalDevice, chance: Chance, log: Options['log']) {
+  for (;;) {
+    const items: any[] = await device.sync({ type: 'conflicts' })
+    const open = items.map((item) => ({
+      item,
+      choices: [
+        ...(item.canKeepLocal ? ['local'] : []),
+        ...(item.canKeepServer ? ['server'] : []),
+        ...(item.canKeepBoth ? ['both'] : []),
+      ],
+    }))
+    const next = open.find(({ choices }) => choices.length)
+    if (!next) return
+    const { item, choices } = next
+    const choice = chance.pick(choices)
+    log!(`${device.name} chooses ${choice} for ${item.kind} ${item.id} (${item.reason})`)
+    await device.sync({
+      ...{ type: 'resolve', operation: item.operationId, choice, expected_revision: item.server.revision },
+      ...{ expected_local_sequence: item.localSequence, copy_id: choice === 'both' ? chance.id() : null },
+    })
+  }
+}
+
+/** What the server hasn't taken. */
+const waiting = (device: LocalDevice): Promise<string[]> =>
+  device.rows(
+    `SELECT json_quote('${device.name} still has '||sequence||' '||action||' '||entity_kind||' '||entity_id||' '||
+     coalesce(sync_receipt->>'$.status','unsent')||' '||coalesce(sync_receipt->>'$.code',last_sync_problem,'')||
+     ' after '||(SELECT group_concat(coalesce(r.replacement_sequence,d.depends_on)) FROM local_outbox_dependencies d
+     LEFT JOIN local_sync_replacements r ON r.retired_sequence=d.depends_on WHERE d.sequence=o.sequence))
+     FROM local_outbox o WHERE sync_retired=0 AND coalesce(sync_receipt->>'$.status','')!='applied'`,
+  )
+
+type Holdings = Map<string, string>
+
+const sorted = (value: any): any =>
+  Array.isArray(value)
+    ? value.map(sorted)
+    : value && typeof value === 'object'
+      ? Object.fromEntries(
+          Object.keys(value)
+            .sort()
+            .map((key) => [key, sorted(value[key])]),
+        )
+      : value
+const text = (value: unknown) => JSON.stringify(sorted(value))
+
+function onServer(server: Server, email: string): Holdings {
+  const { entities } = server.do.state(email) as { entities: any[] }
+  const parts: Record<string, (entity: any) => unknown> = {
+    folder: ({ data }) => [data.title, data.parentId],
+    deck: ({ data }) => [data.title, data.description, data.folderId, data.coverCardId, data.kind, data.cardIds ?? []],
+    card: ({ deckId, data }) => [
+      deckId,
+      data.cardKey,
+      data.bundle,
+      data.assetRefs.map((image: any) => image.assetId).sort(),
+    ],
+    route: ({ deckId, data }) => [deckId, data],
+  }
+  return new Map(
+    entities
+      .filter(({ action }) => action === 'upsert')
+      .map((entity) => [`${entity.kind} ${entity.id}`, text(parts[entity.kind]!(entity))]),
+  )
+}
+
+/** What the user sees. A deck deleted elsewhere may stay hidden when something in it was being edited here. */
+async function onDevice(device: LocalDevice): Promise<Holdings> {
+  const shown = (deck: string) => `WHERE ${deck} NOT IN (SELECT deck_id FROM local_material_access)`
+  const rows = await device.rows(`
+    SELECT json_array('folder '||id, json_array(title,parent_id)) FROM local_folders
+    UNION ALL SELECT json_array('deck '||id, json_array(title,description,folder_id,cover_card_id,kind,
+      json((SELECT json_group_array(card_id) FROM (SELECT card_id FROM local_card_refs r
+        WHERE r.scope=d.scope AND r.deck_id=d.id ORDER BY position))))) FROM local_decks d ${shown('id')}
+    UNION ALL SELECT json_array('card '||id, json_array(deck_id,card_key,json(bundle),
+      json((SELECT json_group_array(asset_id) FROM (SELECT asset_id FROM local_card_assets r
+        WHERE r.scope=c.scope AND r.card_id=c.id ORDER BY asset_id))))) FROM local_cards c ${shown('deck_id')}
+    UNION ALL SELECT json_array('route '||id, json_array(deck_id,json(structure))) FROM local_routes ${shown('deck_id')}`)
+  return new Map(rows.map(([key, value]: [string, unknown]) => [key, text(value)]))
+}
+
+/** Where two texts part. */
+function difference(theirs: string, ours: string) {
+  let at = 0
+  while (theirs[at] === ours[at]) at++
+  const from = Math.max(0, at - 80)
+  return `\n  server: …${theirs.slice(from, at + 80)}…\n  device: …${ours.slice(from, at + 80)}…`
+}
+
+const indexed = `SELECT json_array(c.id,s.title,s.body,s.assessment) FROM local_cards c
+  LEFT JOIN local_card_search s ON s.rowid=c.rowid ORDER BY c.id`
+
+async function faults(device: LocalDevice, expected: Holdings): Promise<string[]> {
+  const found: string[] = []
+  const held = await onDevice(device)
+  for (const key of new Set([...expected.keys(), ...held.keys()])) {
+    const [theirs, ours] = [expected.get(key), held.get(key)]
+    if (theirs !== ours) found.push(`${key} ${difference(theirs ?? '', ours ?? '')}`)
+  }
+  found.push(...(await device.rows('SELECT json_quote("table") FROM pragma_foreign_key_check')))
+  found.push(
+    // An edit that the device accepted ends with the server, or in a conflict that was settled.
+    ...(await device.rows(`SELECT json_quote('lost '||sequence||' '||action||' '||entity_kind||' '||entity_id)
+      FROM local_outbox o WHERE sync_retired=1 AND NOT EXISTS(SELECT 1 FROM local_outbox p WHERE p.scope=o.scope
+      AND p.entity_kind=o.entity_kind AND p.entity_id=o.entity_id AND p.sequence<=o.sequence
+      AND p.sync_receipt->>'$.status' IN ('conflict','rejected'))`)),
+  )
+  const before = text(await device.rows(indexed))
+  await device.command({ type: 'rebuild_search' })
+  if (text(await device.rows(indexed)) !== before) found.push('the search index is out of date')
+  const missing = await device.sync<unknown[]>({ type: 'pending_assets' })
+  if (missing.length) found.push(`images to fetch: ${text(missing)}`)
+  return found.map((fault) => `${device.name}: ${fault}`)
+}
