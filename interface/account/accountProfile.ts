@@ -1,8 +1,10 @@
 import type { Ref } from 'vue'
 import { archiveFiles } from '@/desktop/archiveFiles'
-import { localLibrary } from '@/desktop/bridge'
+import { localLibrary, renderThumbnail } from '@/desktop/bridge'
+import { builtInDeck } from '@/desktop/builtInDeck'
 import type { PendingWrites } from '@/desktop/pendingWrites'
 import type { Profile } from '@/desktop/profile'
+import { accountMaterials } from '@/downloads/deviceMaterials'
 import { createLearning } from '@/learning/learning'
 import { LocalLibraryAdapter } from '@/material/localLibrary'
 import { LocalThumbnails } from '@/material/thumbnails'
@@ -26,9 +28,13 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
     onCardCommitted: () => void thumbnails.refresh(),
     onConflictResolved: () => sync.libraryChanged(),
   })
-  const thumbnails = new LocalThumbnails(identity, isActive, (cards) => library.invalidateThumbnails(cards))
-
-  const sync: LibrarySync = new LibrarySync({ account, library, refreshThumbnails: () => void thumbnails.refresh() })
+  const thumbnails = new LocalThumbnails({
+    local: (request) => localLibrary(identity, { type: 'thumbnails', request }),
+    render: renderThumbnail,
+    isActive,
+    changed: (cards) => library.invalidateThumbnails(cards),
+  })
+  const sync: LibrarySync = new LibrarySync({ account, library, thumbnails })
 
   return {
     identity,
@@ -41,7 +47,7 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
       void thumbnails.refresh()
       sync.run()
     }),
-    device: { deckActions: () => undefined, setDeckOffline: () => {} },
+    device: accountMaterials(account, sync, builtInDeck(identity, library, isActive)),
     work: sync,
     sync: createSyncDisplay(sync),
   }

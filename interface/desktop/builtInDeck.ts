@@ -1,14 +1,14 @@
 import { ref } from 'vue'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import { useUiStore } from '@/shared/ui'
-import { errorMessage, localLibrary, type InstallationIdentity } from './bridge'
+import { errorMessage, localLibrary, type Identity } from './bridge'
 import type { DeviceMaterials } from './profile'
 
 export const builtInDeckId = '01M49THV00HM52H949E3WZE96Y'
 
 /** The deck that every installation starts with can only be removed, and then stays away for good. */
 export function builtInDeck(
-  identity: InstallationIdentity,
+  identity: Identity,
   library: LocalLibraryAdapter,
   isCurrent: () => boolean,
 ): DeviceMaterials {

@@ -3,7 +3,7 @@ import { createLearning } from '@/learning/learning'
 import { LocalLibraryAdapter } from '@/material/localLibrary'
 import { LocalThumbnails } from '@/material/thumbnails'
 import { archiveFiles } from './archiveFiles'
-import { localLibrary, type InstallationIdentity } from './bridge'
+import { localLibrary, renderThumbnail, type InstallationIdentity } from './bridge'
 import { builtInDeck } from './builtInDeck'
 import type { PendingWrites } from './pendingWrites'
 import type { Profile } from './profile'
@@ -25,7 +25,12 @@ export function createInstallationProfile(
     studyEntry: (deck) => localLibrary(identity, { type: 'learning', request: { type: 'study_entry', deck } }),
     onCardCommitted: () => void thumbnails.refresh(),
   })
-  const thumbnails = new LocalThumbnails(identity, isActive, (cards) => library.invalidateThumbnails(cards))
+  const thumbnails = new LocalThumbnails({
+    local: (request) => localLibrary(identity, { type: 'thumbnails', request }),
+    render: renderThumbnail,
+    isActive,
+    changed: (cards) => library.invalidateThumbnails(cards),
+  })
 
   return {
     identity,

@@ -1,9 +1,12 @@
 import { reactive } from 'vue'
 import type { Account, LibraryWork } from '@/account/account'
 import { localLibrary } from '@/desktop/bridge'
+import { DownloadRunner } from '@/downloads/downloadRunner'
+import { DownloadThumbnails } from '@/downloads/downloadThumbnails'
 import { setRunningSyncPhase, startIncidentEvent, failIncidentEvent } from '@/incident/trail'
 import type { IncidentPhase } from '@/incident/report'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import type { LocalThumbnails } from '@/material/thumbnails'
 import { errorCode, errorMessage } from '@/shared/errors'
 import { useUiStore } from '@/shared/ui'
 import { SyncExchange } from './exchange'
@@ -39,8 +42,7 @@ interface State {
 interface Host {
   account: Account
   library: LocalLibraryAdapter
-  /** Draws the pictures that are missing. */
-  refreshThumbnails: () => void
+  thumbnails: LocalThumbnails
 }
 
 /** The synchronisation of an account's library as the window runs it and its screens show it. */
@@ -53,11 +55,15 @@ export class LibrarySync implements LibraryWork {
   private readonly library: LocalLibraryAdapter
   private readonly gate: ServerGate
   private readonly exchange: SyncExchange
+  /** The materials kept on this device. */
+  readonly downloads: DownloadRunner
   private readonly runner: SyncRunner
   private readonly runningRequests: IncidentPhase[] = []
   private reachable = false
   private waitsForConnection = false
   private newestDetails = 0
+  private inventoryOutdated = false
+  private readingInventory = false
 
   constructor(private readonly host: Host) {
     const { account, library } = host
@@ -77,7 +83,20 @@ export class LibrarySync implements LibraryWork {
       onStatus: (status) => this.showStatus(status),
       onChanges: () => {
         library.reads.invalidate()
-        this.host.refreshThumbnails()
+        this.refreshInventory()
+        void host.thumbnails.refresh()
+      },
+    })
+    const thumbnailRequests: Send = (request) => localLibrary(account.identity, { type: 'thumbnails', request })
+    this.downloads = new DownloadRunner({
+      local: (request) => localLibrary(account.identity, { type: 'downloads', request }),
+      remote: this.gate.request,
+      thumbnails: new DownloadThumbnails(host.thumbnails, thumbnailRequests, this.gate.request, isActive),
+      isActive,
+      isOnline: () => account.online,
+      onChange: (reads) => {
+        if (reads) library.reads.invalidate()
+        this.refreshInventory()
       },
     })
     const learning = new LearningImport(
@@ -87,12 +106,14 @@ export class LibrarySync implements LibraryWork {
     this.runner = new SyncRunner({
       gate: this.gate,
       exchange: this.exchange,
+      downloads: this.downloads,
       importLearning: async () => {
         if (await learning.run()) library.reads.invalidate()
       },
       onPhase: (...phase) => this.showPhase(...phase),
     })
     void this.readState().catch(() => undefined)
+    this.refreshInventory()
   }
 
   /* ---- For the window ---- */
@@ -102,6 +123,7 @@ export class LibrarySync implements LibraryWork {
   }
 
   connected() {
+    this.refreshInventory()
     const isNews = !this.reachable || this.state.phase === 'error'
     this.reachable = true
     if (this.waitsForConnection) void this.runManually()
@@ -113,6 +135,7 @@ export class LibrarySync implements LibraryWork {
     this.pause()
     this.state.phase = 'idle'
     this.showRunningRequest()
+    void this.downloads.prepareOfflinePreviews()
   }
 
   run() {
@@ -128,6 +151,7 @@ export class LibrarySync implements LibraryWork {
   }
 
   libraryChanged() {
+    this.refreshInventory()
     this.readState().then(
       () => this.run(),
       (error) => useUiStore().showToast(errorMessage(error), 'error'),
@@ -138,7 +162,7 @@ export class LibrarySync implements LibraryWork {
     const { status, problem, phase } = this.state
     const isAway = this.account.connectionChecked && !this.account.online
     return {
-      ...(problem?.code === 'local_no_space' && { lowDiskSpace: true }),
+      ...((problem?.code === 'local_no_space' || this.state.inventory?.availableBytes === 0) && { lowDiskSpace: true }),
       pendingOperations: this.pending,
       frozenOperations: status.frozen,
       conflicts: status.conflicts,
@@ -148,6 +172,7 @@ export class LibrarySync implements LibraryWork {
 
   /** An edit was stored: when it corrects a refused one, that is sent again. */
   edited() {
+    this.refreshInventory()
     const correctable = this.state.details.failures.some(({ editableField }) => editableField)
     if (correctable && this.account.canWrite) this.run()
   }
@@ -224,6 +249,22 @@ export class LibrarySync implements LibraryWork {
 
   /* ---- */
 
+  /** Reads once more when something changed meanwhile, however often. */
+  private refreshInventory() {
+    this.inventoryOutdated = true
+    if (!this.readingInventory) void this.readInventory()
+  }
+
+  private async readInventory() {
+    this.readingInventory = true
+    while (this.inventoryOutdated) {
+      this.inventoryOutdated = false
+      const inventory = await this.downloads.list().catch(() => undefined)
+      if (inventory && this.account.isActive()) this.state.inventory = inventory
+    }
+    this.readingInventory = false
+  }
+
   private async runManually(full = false) {
     this.waitsForConnection = false
     this.state.manual = true
@@ -250,6 +291,7 @@ export class LibrarySync implements LibraryWork {
   private showPhase(phase: SyncPhase, failure?: unknown, stage?: Problem['stage']) {
     const { state } = this
     state.phase = phase
+    this.refreshInventory()
     if (phase === 'settled') {
       state.settled = true
       state.problem = undefined
