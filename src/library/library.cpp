@@ -12,6 +12,7 @@
 #include "library/edit.h"
 #include "library/installation.h"
 #include "library/onboarding.h"
+#include "library/program/program.h"
 #include "library/search.h"
 #include "library/snapshot.h"
 #include "library/sync/sync.h"
@@ -80,7 +81,7 @@ Result<Json> Library::run(sql::Connection& connection, const Context& context, C
         Overloaded{
             [&](const Command::Sync& exchange) { return sync::run(workspace, exchange.request); },
             [&](Command::Downloads& downloads) { return downloads::run(workspace, std::move(downloads.request)); },
-            [&](const Command::Program&) -> Result<Json> { return std::unexpected(forbidden); },
+            [&](const Command::Program& program) { return program::run(connection, scope, context, program.request); },
             [&](const Command::Learning& learning) {
                 return learning::run(connection, scope, context, learning.request);
             },

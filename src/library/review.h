@@ -77,6 +77,9 @@ struct Command {
 [[nodiscard]] Result<std::optional<std::int64_t>> answer_after_checkpoint(sql::Connection& connection,
                                                                           std::int64_t scope, const Json& checkpoint);
 
+// Puts the answers given on this device to each of the items, which are objects with an "id".
+[[nodiscard]] Result<void> add_actions(sql::Connection& connection, std::int64_t scope, Json& items);
+
 // The items of the installation profile's queue.
 [[nodiscard]] Result<std::vector<std::string>> select_installation(sql::Connection& connection, std::int64_t scope,
                                                                    const Query& query,

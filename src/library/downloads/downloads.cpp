@@ -12,6 +12,7 @@
 #include "library/downloads/delivery.h"
 #include "library/downloads/list.h"
 #include "library/downloads/notes.h"
+#include "library/downloads/program_materials.h"
 #include "library/downloads/program_roots.h"
 #include "library/downloads/pruning.h"
 #include "library/downloads/roots.h"
@@ -174,8 +175,9 @@ struct Runner {
                               scope));
         return std::move(programs).json();
     }
-    // Comes with the learning programs.
-    Result<Json> operator()(const ProgramMaterials&) const { return std::unexpected(LibraryError::Missing); }
+    Result<Json> operator()(const ProgramMaterials& request) const {
+        return program_materials(connection, scope, request.id);
+    }
     Result<Json> operator()(const ProgramCard& request) const { return program_card(workspace, request); }
 
     Result<Json> operator()(const RetryDownloads&) const {

@@ -1,5 +1,6 @@
 #include <set>
 
+#include "library/downloads/program_materials.h"
 #include "library/learning/internal.h"
 #include "library/rows.h"
 #include "library/visibility.h"
@@ -157,18 +158,13 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
                     decks + ") AND sync_retired=0 AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied'",
                 scope));
 
-    return Json{{"scope", std::move(profile)},
-                {"entries", std::move(entries)},
-                {"routes", std::move(routes)},
-                {"studyWork", std::move(study_work)},
-                {"programs", Json::array()},  // none can be taken part in without an account
-                {"testWork", std::move(test_work)},
-                {"decks", std::move(deck_list)},
-                {"cards", std::move(cards)},
-                {"folders", std::move(folders)},
-                {"memberships", std::move(memberships)},
-                {"libraryDecks", library_decks},
-                {"pending", pending}};
+    TRY_LET(auto programs, downloads::program_statistics(connection, scope));
+
+    return Json{
+        {"scope", std::move(profile)},           {"entries", std::move(entries)},   {"routes", std::move(routes)},
+        {"studyWork", std::move(study_work)},    {"programs", std::move(programs)}, {"testWork", std::move(test_work)},
+        {"decks", std::move(deck_list)},         {"cards", std::move(cards)},       {"folders", std::move(folders)},
+        {"memberships", std::move(memberships)}, {"libraryDecks", library_decks},   {"pending", pending}};
 }
 
 }  // namespace library::learning

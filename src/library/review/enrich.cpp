@@ -143,6 +143,21 @@ Result<std::string> history(sql::Connection& connection, std::int64_t scope, std
 
 }  // namespace
 
+Result<void> add_actions(sql::Connection& connection, std::int64_t scope, Json& items) {
+    AnswersByItem answers;
+    for (const Json& item : *items.items()) answers[item["id"].text()];
+    Pages pages;
+    TRY(read_answers(connection, scope, pages, answers));
+    for (Json& item : *items.items()) {
+        if (!item.is_object()) continue;
+        std::string text = "[";
+        for (const std::string_view answer : answers.find(item["id"].text())->second.texts) text += answer;
+        if (text.size() > 1) text.pop_back();  // the last comma
+        item.set("actions", Json::verbatim(text + "]"));
+    }
+    return {};
+}
+
 Result<Json> enrich(sql::Connection& connection, std::int64_t scope, const Items& items) {
     AnswersByItem answers;
     answers.reserve(items.size());

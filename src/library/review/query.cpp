@@ -1,4 +1,5 @@
 #include "base/identifier.h"
+#include "library/program/materials.h"
 #include "library/review/internal.h"
 
 namespace library::review {
@@ -28,6 +29,10 @@ Result<std::optional<std::string>> session(sql::Connection& connection, std::int
 Result<std::optional<Json>> saved(sql::Connection& connection, std::int64_t scope, const Query& query,
                                   const std::string& operation) {
     TRY(query.validate());
+    if (query.program_participation_id) {
+        TRY_LET(const bool ready, program::is_ready(connection, scope, *query.program_participation_id));
+        if (!ready) return std::unexpected(LibraryError::Missing);
+    }
     // An answer given in a program's queue counts only there; one given in a deck that a program covers counts as the
     // deck's.
     TRY_LET(const auto receipt,

@@ -6,6 +6,7 @@
 #include "library/installation.h"
 #include "library/installation/definition.h"
 #include "library/learning/internal.h"
+#include "library/program/projection.h"
 #include "library/review/internal.h"
 #include "library/rows.h"
 #include "library/visibility.h"
@@ -309,6 +310,54 @@ Result<Items> select_installation(sql::Connection& connection, std::int64_t scop
     }
 }
 
+// A program has a queue of its own, which comes with it and grows with what the learner does there.
+static Result<Items> select_program(sql::Connection& connection, std::int64_t scope, const std::string& participation,
+                                    const std::optional<std::string>& item) {
+    TRY_LET(const Json program, program::view(connection, scope, participation));
+    const Json& queue = program["reviewQueue"];
+    if (queue.is_null()) return std::unexpected(LibraryError::ReviewDownload);
+    if (queue["versions"]["algorithm"] != Json(1) || queue["versions"]["parameters"] != Json(1)) {
+        return std::unexpected(LibraryError::ReviewUpgrade);
+    }
+    const Json& cycle = program["route"]["cycle"]["id"];
+    TRY_LET(auto row,
+            connection.query(
+                "SELECT json_object('answer',json_extract(item.value,'$.answer'),'cardId',c.id,'cardTitle',c.title,"
+                "'context',json(coalesce(json_extract(item.value,'$.context'),'{\"kind\":\"card\"}')),"
+                "'deckId',c.deck_id,'deckTitle',d.title,'history',json((SELECT json_group_array("
+                "json(json_extract(e.value,'$.data'))) FROM json_each(?3,'$.entries') e"
+                " WHERE json_extract(e.value,'$.kind')='review_event'"
+                " AND json_extract(e.value,'$.data.recallItemId')=json_extract(s.value,'$.id'))),"
+                "'id',json_extract(s.value,'$.id'),'programQueueCycleId',?5,"
+                "'prompt',json_extract(item.value,'$.prompt'),"
+                "'recallRevision',json_extract(s.value,'$.data.recallRevision'),'sourceDeckId',c.deck_id,"
+                "'state',json_extract(s.value,'$.data.state')) FROM json_each(?3,'$.entries') s"
+                " JOIN local_cards c ON c.scope=?1 AND c.id=json_extract(s.value,'$.data.cardId')"
+                " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
+                " JOIN local_download_members m ON m.scope=c.scope AND m.deck_id=?2 AND m.kind='card'"
+                " AND m.entity_id=c.id"
+                " JOIN json_each(c.bundle,'$.recallItems') item"
+                " ON coalesce(json_extract(item.value,'$.serverId'),json_extract(item.value,'$.id'))="
+                "json_extract(s.value,'$.id')"
+                " WHERE json_extract(s.value,'$.kind')='review_state'"
+                " AND (?4 IS NULL OR json_extract(s.value,'$.id')=?4)"
+                " AND c.deck_id=json_extract(s.value,'$.data.sourceDeckId')"
+                " AND c.canonical_editor_revision=json_extract(s.value,'$.data.editorRevision')"
+                " AND NOT " CARD_WITHDRAWN " AND NOT " CARD_DELETED
+                " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card'"
+                " AND o.entity_id=c.id AND o.sync_retired=0"
+                " AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied') ORDER BY s.key",
+                scope, participation, queue.dump(), item,
+                cycle.is_string() ? std::optional(*cycle.string()) : std::nullopt));
+    Items items;
+    while (true) {
+        TRY_LET(const bool found, row.step());
+        if (!found) return items;
+        TRY_LET(std::string text, row.text(0));
+        items.push_back(std::move(text));
+    }
+}
+
 Result<Items> select(sql::Connection& connection, std::int64_t scope, const Query& query,
                      const std::optional<std::string>& item, Purpose purpose) {
     TRY(query.validate());
@@ -326,8 +375,9 @@ Result<Items> select(sql::Connection& connection, std::int64_t scope, const Quer
         if (purpose == Purpose::Statistics) return Items{};
         return std::unexpected(LibraryError::ReviewUpgrade);
     }
-    // No program can have been downloaded before the device connects to an account.
-    if (query.program_participation_id) return std::unexpected(LibraryError::Missing);
+    if (query.program_participation_id) {
+        return select_program(connection, scope, *query.program_participation_id, item);
+    }
     return select_records(connection, scope, query, item, purpose);
 }
 
