@@ -20,11 +20,12 @@ export class Account {
     readonly identity: AccountIdentity,
     private readonly status: Ref<ReadyStatus>,
     private readonly connection: Connection,
-    private readonly isCurrent: () => boolean,
+    /** False for good once another profile takes over or the window closes. */
+    readonly isCurrent: () => boolean,
   ) {}
 
-  /** False for good once another profile takes over or the window closes. */
-  isActive = () => this.isCurrent() && this.status.value.can_read_own
+  /** Its materials may be worked with. */
+  isActive = () => this.isCurrent() && this.canRead
 
   get profile(): AccountProfile {
     return this.status.value.profile
@@ -34,6 +35,9 @@ export class Account {
   }
   get isPlatformAdmin() {
     return this.status.value.is_platform_admin
+  }
+  get canRead() {
+    return this.status.value.can_read_own
   }
   get canWrite() {
     return this.status.value.can_create

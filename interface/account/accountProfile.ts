@@ -13,15 +13,21 @@ import { createSyncDisplay } from '@/sync/syncDisplay'
 import type { Account } from './account'
 import { AccountSettings } from './accountSettings'
 
+/** The library of an account that may not read its own materials: nothing to see, and nothing to change. */
+const closedLibrary: typeof localLibrary = async <T>(_identity: unknown, command: Record<string, unknown>) => {
+  if (command.type !== 'snapshot') throw new Error('Материалы недоступны в этом аккаунте.')
+  return {} as T
+}
+
 /** Everything the screens work through while an account's library is open, with or without its server. */
 export function createAccountProfile(account: Account, writes: PendingWrites, openedArchives: Ref<string[]>): Profile {
   const { identity, isActive } = account
   const library: LocalLibraryAdapter = new LocalLibraryAdapter({
     identity,
     writes,
-    canWrite: () => account.canWrite,
-    isActive,
-    send: localLibrary,
+    canWrite: () => account.canRead && account.canWrite,
+    isActive: account.isCurrent,
+    send: account.canRead ? localLibrary : closedLibrary,
     studyEntry: (deck) => localLibrary(identity, { type: 'learning', request: { type: 'study_entry', deck } }),
     afterMutate: () => sync.edited(),
     fetchCardAssets: (card) => sync.fetchCardImages(card),

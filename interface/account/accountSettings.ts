@@ -39,7 +39,7 @@ export class AccountSettings {
     (await this.send<{ data: NotificationSettings }>({ type: 'update_notification_settings', changes })).data
 
   private requireServer() {
-    if (!this.account.isActive()) throw new Error('Войдите в профиль.')
+    if (!this.account.isCurrent()) throw new Error('Войдите в профиль.')
     if (!this.account.online) throw new Error('Нет связи с сервером Сорвелы.')
   }
 

@@ -43,6 +43,8 @@ export function useSession(followers: Followers) {
     if (!sameUser(status.value, answer)) online.value = checked.value = false
     status.value = answer
     followers.apply(answer)
+    // Only the server knows whether the account is lost or just couldn't be opened here.
+    if (answer.state === 'local' && answer.account_notice) void check()
   }
 
   /** Takes what the account server made of the session. */

@@ -11,6 +11,9 @@ export interface ShellAccount {
   planId?: string | null
   isPlatformAdmin: boolean | null
   signIn?: () => void
+  /** Why the account that was used here isn't any more. */
+  notice?: string
+  dismissNotice?: () => void
   openAbout?: () => void
   manageDevices?: () => void
   logout?: () => Promise<unknown>

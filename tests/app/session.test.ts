@@ -129,25 +129,21 @@ test('a kill in the middle leaves the user signed in or out, and no work behind'
   await expect(login()).rejects.toBeTruthy()
   await app.kill()
   app.sql('DROP TRIGGER stop')
+  // The window finishes it by itself as soon as it is open.
   await app.restart()
-  expect(await status()).toMatchObject({
-    state: 'local',
-    account_notice: 'Подключение синхронизации прервалось. Данные доступны на этом устройстве.',
-  })
-  const before = server.requests.length
-  const { state, profile } = await revalidate()
-  expect(state).toBe('ready')
-  expect(server.requests.length).toBe(before)
+  await app.find('text=Меню аккаунта')
+  const { profile } = await status()
   const identity = [profile!.user_id, profile!.workspace_id, profile!.device_id]
   const library = await app.invoke('local_library', { identity, command: { type: 'snapshot' } })
   expect(JSON.stringify(library)).toContain('Испанский')
 
   // The server gave new tokens to a device that never got them.
+  const before = sent('POST /device-sessions/refresh').length
   server.faults.push({ match: 'POST /device-sessions/refresh', delay: 2000 })
   await kill(revalidate())
   expect(await status()).toMatchObject({ state: 'ready', profile })
   expect(await revalidate()).toMatchObject({ state: 'ready', profile })
-  const [lost, repeated] = sent('POST /device-sessions/refresh').slice(-2)
+  const [lost, repeated] = sent('POST /device-sessions/refresh').slice(before)
   expect(repeated!.body).toEqual(lost!.body)
 })
 

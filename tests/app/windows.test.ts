@@ -93,13 +93,13 @@ test('the interface prints and opens its site through the system', async () => {
   )
 })
 
-test('commands name a bad argument before anything runs, and admit that there is no service', async () => {
-  await expect(app.invoke('sync_http', { identity: ['u', 1], request: {} })).rejects.toBe(
+test('commands name a bad argument before anything runs, and need an account where they say so', async () => {
+  await expect(app.invoke('sync_http', { identity: ['u', 1, 'd'], request: {} })).rejects.toBe(
     'invalid args `identity` for command `sync_http`: invalid type: integer `1`, expected a string',
   )
   await expect(app.invoke('session_login', { email: 'a@b.c' })).rejects.toContain('missing required key password')
   await expect(app.invoke('check_update', { channel: 'nightly' })).rejects.toContain('unknown variant `nightly`')
-  await expect(app.invoke('session_devices')).rejects.toMatchObject({ code: 'unavailable' })
+  await expect(app.invoke('session_devices')).rejects.toMatchObject({ code: 'http_401' })
 })
 
 test('a command reads large arguments and answers whole', async () => {

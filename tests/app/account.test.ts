@@ -1,0 +1,192 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { startServer, type Server } from '../server/server.mjs'
+import { App } from './driver'
+
+const deckId = '01JGZ6W2K3M4N5P6Q7R8S9T0VA'
+const cardId = '01JGZ6W2K3M4N5P6Q7R8S9T0VC'
+
+let server: Server
+let app: App
+const apps: App[] = []
+async function start() {
+  const started = await App.start({ server })
+  apps.push(started)
+  return started
+}
+beforeEach(async () => {
+  server = await startServer()
+  app = await start()
+})
+afterEach(async () => {
+  await Promise.all(apps.splice(0).map((each) => each.close()))
+  server.close()
+})
+
+interface Status {
+  state: string
+  profile: Record<'user_id' | 'workspace_id' | 'device_id' | 'name', string>
+  installation_id: string
+  context_id: string
+}
+const status = (of = app) => of.invoke<Status>('session_status')
+
+async function signIn(to = app, email = 'anna@example.org', password = 'secret') {
+  await to.click('text=Войти в аккаунт')
+  await to.type('input[name=email]', email)
+  await to.type('input[name=password]', password)
+  await to.click('.login-form [type=submit]')
+}
+async function menu(entry: string, of = app) {
+  await of.click('.user-menu__button')
+  await of.click(`text=${entry}`)
+}
+const shows = (text: string, of = app) => of.until((wanted) => document.body.innerText.includes(wanted), text)
+const lacks = (text: string, of = app) => of.until((wanted) => !document.body.innerText.includes(wanted), text)
+
+async function makeDeck(title: string) {
+  const { installation_id, context_id } = await status()
+  const mutate = (change: object) =>
+    app.invoke('local_library', {
+      identity: { installation_id, context_id },
+      command: { type: 'mutate', operation: crypto.randomUUID(), change },
+    })
+  await mutate({ kind: 'deck', action: 'create', deckKind: 'deck', id: deckId, lineId: deckId, title })
+  const card = { orientation: 'portrait', width: 900, height: 1340, background: { color: 'white' } }
+  const document = { schemaVersion: 2, card, grid: { columns: 45, rowHeight: 20, gap: 0 }, nodes: [] }
+  const bundle = { deckId, title: 'Привет', meta: { tags: [] }, document, assets: [], recallItems: [], quizzes: [] }
+  await mutate({ kind: 'card', action: 'create', id: cardId, expectedLocalRevision: 0, bundle })
+}
+
+test('a learner signs in with a library, works on without a connection and signs out', async () => {
+  await makeDeck('Испанский')
+  await signIn(app, 'anna@example.org', 'wrong')
+  await app.find('.login-form [role=alert]')
+  expect(await app.eval(() => document.querySelector<HTMLInputElement>('input[name=password]')!.value)).toBe('')
+  await app.type('input[name=password]', 'secret')
+  await app.click('.login-form [type=submit]')
+  await app.find('text=Меню аккаунта')
+  await shows('Испанский')
+  expect(await app.eval(() => document.body.innerText.split('Испанский').length)).toBe(2)
+
+  server.faults.push({ match: '*', times: 0, drop: 'before' })
+  await app.restart()
+  await shows('Испанский')
+  await menu('Мой профиль')
+  await shows('Для изменения настроек профиля нужна связь с сервером.')
+  server.faults.length = 0
+  await app.eval(() => window.dispatchEvent(new Event('focus')))
+  await app.find('input[name=name]')
+
+  await menu('Выйти')
+  await app.click('.global-confirm .btn-primary')
+  await app.find('text=Войти в аккаунт')
+  await lacks('Испанский')
+  expect(server.do.state!('anna@example.org').sessions.filter(({ end }: { end: unknown }) => !end)).toEqual([])
+})
+
+test('one device ends the session of another, which says so and keeps its library', async () => {
+  await signIn()
+  await app.find('text=Меню аккаунта')
+  const { profile } = await status()
+  const other = await start()
+  await signIn(other)
+  await other.find('text=Меню аккаунта')
+
+  await menu('Устройства', other)
+  await other.until(() => document.querySelectorAll('.device').length === 2)
+  await other.eval(() => {
+    const rows = [...document.querySelectorAll('.device')]
+    rows
+      .find((row) => !row.textContent!.includes('Это устройство'))!
+      .querySelector('button')!
+      .click()
+  })
+  await other.click('.global-confirm .btn-danger')
+  await other.until(() => document.querySelectorAll('.device').length === 1)
+  const sessions = server.do.state!('anna@example.org').sessions as { id: string; end: string | null }[]
+  expect(sessions.find(({ id }) => id === profile.device_id)?.end).toBe('revoked')
+
+  await app.eval(() => window.dispatchEvent(new Event('online')))
+  await app.find('.app-shell__notice')
+  await app.find('text=Войти в аккаунт')
+})
+
+test('name, notifications, password and the account itself are changed on its page', async () => {
+  await signIn()
+  await app.find('text=Меню аккаунта')
+  await menu('Мой профиль')
+  await app.type('input[name=name]', ' Ли')
+  await app.click('text=Сохранить')
+  await app.until(() => document.querySelector('.user-menu__button')?.textContent?.trim() === 'АЛ')
+
+  await app.click('text=Уведомления')
+  await app.click('[aria-label="Безопасность: Письмо"]')
+  await shows('Вы перестанете получать письма')
+  await app.click('text=Отмена')
+  await app.click('[aria-label="Обучение: Письмо"]')
+  await app.click('.notifications [type=submit]')
+  await shows('Настройки уведомлений сохранены')
+  const change = server.requests.findLast(({ method, path }) => method === 'PATCH' && path.endsWith('settings'))
+  expect(change!.body).toEqual({ changes: [{ category: 'learning', channel: 'email', enabled: true }] })
+
+  await app.click('text=Смена пароля')
+  await app.type('input[name=current_password]', 'secret')
+  await app.type('input[name=password]', 'short')
+  await app.type('input[name=password_confirmation]', 'short')
+  await app.click('text=Обновить пароль')
+  await shows('Пароль должен содержать минимум 6 символов.')
+  await app.type('input[name=password]', 'er')
+  await app.type('input[name=password_confirmation]', 'er')
+  await app.click('text=Обновить пароль')
+  // A new password ends every session, this one too.
+  await signIn(app, 'anna@example.org', 'shorter')
+  await app.find('text=Меню аккаунта')
+  await lacks('Авторизация')
+
+  await menu('Мой профиль')
+  await app.click('text=Удаление аккаунта')
+  await app.click('text=Удалить аккаунт')
+  await app.type('input[name=delete_password]', 'shorter')
+  await app.click('text=Я понимаю, что аккаунт будет удален')
+  await app.click('text=Удалить')
+  await shows('Аккаунт удален')
+  await app.find('text=Войти в аккаунт')
+  expect(app.sql("SELECT count(*) FROM local_workspaces WHERE user_id!='@installation'")).toEqual(['0'])
+})
+
+test('what the account costs is shown without a connection too, and paid for in the browser', async () => {
+  await signIn()
+  await app.find('text=Меню аккаунта')
+  await menu('Финансы')
+  await app.until(() => document.querySelector<HTMLButtonElement>('.offer-card .btn')?.disabled === false)
+  await app.click('text=Максимальный (год)')
+  await app.click('.offer-card .btn')
+  const [page] = await app.asked()
+  expect(JSON.stringify(page)).toMatch(/billing.*plan=max.*interval=year/)
+
+  server.faults.push({ match: '*', times: 0, drop: 'before' })
+  await app.restart()
+  await menu('Финансы')
+  await shows('Показаны сохранённые данные.')
+  expect(await app.eval(() => document.querySelector<HTMLButtonElement>('.offer-card .btn')!.disabled)).toBe(true)
+})
+
+test('a card of the account opens in a window of its own, until the account is left', async () => {
+  await makeDeck('Испанский')
+  await signIn()
+  await app.find('text=Меню аккаунта')
+  const { user_id, workspace_id, device_id } = (await status()).profile
+  const main = (await app.windows())[0]!
+  const identity = [user_id, workspace_id, device_id]
+  await app.invoke('open_sync_card_window', { identity, card: cardId, program: null })
+  let opened: string | undefined
+  while (!opened) opened = (await app.windows()).find((handle) => handle !== main)
+  await app.use(opened)
+  await app.find('.card-editor-shell')
+  await app.use(main)
+  await menu('Выйти')
+  await app.click('.global-confirm .btn-primary')
+  await app.find('text=Войти в аккаунт')
+  await app.use(opened)
+  await shows('Карточка недоступна в текущем профиле.')
+})
