@@ -8,17 +8,17 @@ import { Desk } from '../tests/app/desk'
 /** Runs `work` with a function that shows a window on a display of its own and tells how long that took. */
 export async function withWindows<T>(
   work: (
-    run: (kind: 'bare' | 'application', script?: string) => Promise<{ ms: number; answer: string }>,
+    run: (kind: 'bare' | 'application', script?: string, program?: string) => Promise<{ ms: number; answer: string }>,
     data: string,
   ) => Promise<T>,
 ) {
   const desk = await Desk.open()
   const data = mkdtempSync(join(tmpdir(), 'sorvela-bench-'))
   try {
-    return await work(async (kind, script = '') => {
+    return await work(async (kind, script = '', program = 'build/bench_page') => {
       const env = { ...process.env, ...desk.env, XDG_DATA_HOME: data, BENCH_SCRIPT: script }
       const begun = performance.now()
-      const { stdout } = await promisify(execFile)('build/bench_page', [kind], { env, timeout: 60_000 })
+      const { stdout } = await promisify(execFile)(program, [kind], { env, timeout: 60_000 })
       return { ms: performance.now() - begun, answer: stdout.trim() }
     }, data)
   } finally {
