@@ -6,6 +6,7 @@ import type { Server } from '../server/server.mjs'
 import { LocalDevice, unavailable, type Trouble } from './device'
 import { Editing } from './edits'
 import { Chance } from './random'
+import { Site } from './site'
 
 export interface Options {
   seed: number
@@ -41,22 +42,26 @@ export async function converge(server: Server, { seed, steps, program, log = () 
     }
   }
 
+  // Each seed has its own weather: where nothing completes, little meets.
+  const bad = chance.pick([0.1, 0.5, 1, 2])
+  const site = new Site(chance, server, email)
+
   const trouble: Trouble = {
     async beforeRequest(device, type) {
       if (chance.happens(0.1)) await edit()
-      if (chance.happens(0.01)) {
+      if (chance.happens(0.01 * bad)) {
         log('the server forgets')
         server.do[chance.pick(['expireCursors', 'expireSnapshots'])]!()
       }
-      if (chance.happens(0.01)) stop(device, type)
-      if (chance.happens(0.03)) lose(device, `before ${type}`)
+      if (chance.happens(0.01 * bad)) stop(device, type)
+      if (chance.happens(0.03 * bad)) lose(device, `before ${type}`)
     },
     async afterRequest(device, type) {
-      if (chance.happens(0.01)) stop(device, type)
-      if (chance.happens(0.03)) lose(device, `after ${type}`)
+      if (chance.happens(0.01 * bad)) stop(device, type)
+      if (chance.happens(0.03 * bad)) lose(device, `after ${type}`)
     },
     beforeCommand(device) {
-      if (chance.happens(0.003)) stop(device, 'a command')
+      if (chance.happens(0.003 * bad)) stop(device, 'a command')
     },
   }
   function lose(device: LocalDevice, when: string) {
@@ -71,15 +76,20 @@ export async function converge(server: Server, { seed, steps, program, log = () 
   try {
     for (const device of devices) device.trouble = trouble
     for (let step = 0; step < steps; step++) {
-      if (chance.happens(0.75)) {
+      const device = chance.pick(devices)
+      if (chance.happens(0.1)) {
+        log(`the site: ${await site.any()}`)
+      } else if (chance.happens(0.7)) {
         await edit()
+      } else if (chance.happens(0.1)) {
+        await choose(device, chance, log).catch((error) => checkFailure(error))
       } else {
-        const device = chance.pick(devices)
         const { phase, error } = await device.synchronise()
         log(`${device.name} synchronised: ${phase} ${error ? JSON.stringify(error) : ''}`)
         checkFailure(error)
       }
     }
+    site.returnDecks()
     for (const device of devices) device.trouble = undefined
     return await settled(server, email, devices, chance, log)
   } finally {
