@@ -142,7 +142,7 @@ export class DownloadRunner implements Downloads, Catalog {
     if (firstFailure) throw firstFailure
   }
 
-  /** A few of the materials that are ready, in turn, then all others. */
+  /** First what was here and has changed, then a few of the materials that are ready, in turn, then all others. */
   private async work() {
     const { items, expected } = await this.list()
     const wanted = new Set(expected)
@@ -151,7 +151,9 @@ export class DownloadRunner implements Downloads, Catalog {
     const start = ready.length ? this.readyOffset % ready.length : 0
     const turn = [...ready.slice(start), ...ready.slice(0, start)].slice(0, readyRootsInARun)
     this.readyOffset = start + turn.length
-    return [...turn, ...roots.filter(({ state }) => state !== 'ready')]
+    const others = roots.filter(({ state }) => state !== 'ready')
+    const isKnown = ({ checksum }: Root) => checksum !== null
+    return [...others.filter(isKnown), ...turn, ...others.filter((root) => !isKnown(root))]
   }
 
   /** Notes why a material isn't here. Answers whether the whole run counts as failed. */

@@ -25,6 +25,7 @@ export interface DownloadItem {
   title: string
   state: DownloadState
   thumbnailsComplete: number
+  /** Usable as it was before, while a newer state is on its way. */
   cachedProgram: number
 }
 

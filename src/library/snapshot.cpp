@@ -33,8 +33,8 @@ Result<void> add_folders(WrittenList& list, sql::Connection& connection, std::in
         " FROM local_folders f WHERE scope=? AND (NOT EXISTS(SELECT 1 FROM local_download_only o"
         " WHERE o.scope=f.scope AND o.kind='folder' AND o.entity_id=f.id)"
         " OR EXISTS(SELECT 1 FROM local_download_members m JOIN local_deck_downloads dl USING(scope,deck_id)"
-        " WHERE m.scope=f.scope AND m.kind='folder' AND m.entity_id=f.id AND dl.state='ready'"
-        " AND dl.thumbnails_complete=1)) ORDER BY id",
+        " WHERE m.scope=f.scope AND m.kind='folder' AND m.entity_id=f.id"
+        " AND " USABLE_DECK_ROOT("dl") ")) ORDER BY id",
         scope);
 }
 
@@ -64,9 +64,10 @@ Result<void> add_routes(WrittenList& list, sql::Connection& connection, std::int
         " AND (NOT EXISTS(SELECT 1 FROM local_download_only o"
         " WHERE o.scope=r.scope AND o.kind='route' AND o.entity_id=r.id)"
         " OR EXISTS(SELECT 1 FROM local_deck_downloads dl WHERE dl.scope=r.scope AND dl.deck_id=r.deck_id"
-        " AND dl.state='ready' AND dl.thumbnails_complete=1))"
-        " AND NOT EXISTS(SELECT 1 FROM local_server_shadows s WHERE s.scope=r.scope AND s.entity_kind='route'"
-        " AND s.entity_id=r.id AND json_extract(s.canonical_json,'$.action')='deleted') ORDER BY id",
+        " AND " USABLE_DECK_ROOT(
+            "dl") "))"
+                  " AND NOT EXISTS(SELECT 1 FROM local_server_shadows s WHERE s.scope=r.scope AND s.entity_kind='route'"
+                  " AND s.entity_id=r.id AND json_extract(s.canonical_json,'$.action')='deleted') ORDER BY id",
         scope);
 }
 

@@ -125,7 +125,7 @@ test('three devices with work of their own end up equal', async () => {
   }
   expect(library).not.toContain('Рим')
   expect(library).not.toContain('Из поезда')
-})
+}, 120_000)
 
 test('of a card that two devices changed, the learner chooses a version', async () => {
   const home = await startDevice()

@@ -340,7 +340,8 @@ TEST(Downloads, KeepWhatIsUsableUntilTheNextStateIsWhole) {
     const Json::Array second{Exchange::server_folder(folder_id, 1), Device::read_only_deck(1, folder_id),
                              Device::offered_card(card_id, 2, {}, "Новая")};
     device.stage_all(second, "s2");
-    EXPECT_EQ(device.titles("local_cards"), "Карточка,Вторая");
+    EXPECT_EQ(device.shown(), "Карточка,Вторая");
+    EXPECT_EQ((*device.ask({{"type", "list"}})["items"].items())[0]["cachedProgram"], Json(1));
     device.ask(device.activate(second, "s2"));
     EXPECT_EQ(device.titles("local_cards"), "Новая");
     device.draw_thumbnails();

@@ -13,6 +13,7 @@
 #include "library/learning.h"
 #include "library/rows.h"
 #include "library/sync/projection.h"
+#include "library/visibility.h"
 #include "store/fingerprint.h"
 
 namespace library::downloads {
@@ -265,10 +266,10 @@ Result<Json> learning(sql::Connection& connection, std::int64_t scope, const std
     TRY(members.add_rows(connection,
                          "SELECT json_object('kind',m.kind,'id',entity_id,'data',json(learning))"
                          " FROM local_download_members m JOIN local_deck_downloads d USING(scope,deck_id)"
-                         " WHERE scope=? AND deck_id=? AND state='ready' AND thumbnails_complete=1"
-                         " AND d.root_kind='deck' AND m.kind IN ('card','route') AND NOT EXISTS("
-                         "SELECT 1 FROM local_material_access a WHERE a.scope=m.scope AND a.deck_id=m.deck_id)"
-                         " ORDER BY m.kind,entity_id",
+                         " WHERE scope=? AND deck_id=? AND " USABLE_DECK_ROOT(
+                             "d") " AND d.root_kind='deck' AND m.kind IN ('card','route') AND NOT EXISTS("
+                                  "SELECT 1 FROM local_material_access a WHERE a.scope=m.scope AND a.deck_id=m.deck_id)"
+                                  " ORDER BY m.kind,entity_id",
                          scope, root));
     return std::move(members).json();
 }
