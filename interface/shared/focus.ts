@@ -20,3 +20,16 @@ export function focusableElements(root: HTMLElement): HTMLElement[] {
       isVisible(element),
   )
 }
+
+/** Lets the Tab key go round inside an element, by way of the button of a message that has one. */
+export function keepTabInside(event: KeyboardEvent, root: HTMLElement) {
+  const toastAction = document.querySelector<HTMLElement>('.global-toast__action')
+  const stops = [...focusableElements(root), ...(toastAction ? [toastAction] : [])]
+  if (!stops.length) return event.preventDefault()
+  const position = stops.indexOf(document.activeElement as HTMLElement)
+  const leaves = event.shiftKey ? position <= 0 : position === stops.length - 1
+  const entersToast = !event.shiftKey && toastAction !== null && position === stops.length - 2
+  if (!leaves && !entersToast) return
+  event.preventDefault()
+  stops.at(event.shiftKey ? position - 1 : (position + 1) % stops.length)?.focus()
+}

@@ -15,7 +15,7 @@ export const iconNames = [
   'table', 'tag', 'unlock', 'user', 'search', 'copy', 'device', 'print', 'warning', 'undo', 'redo', 'zoom-in',
   'zoom-out', 'bold', 'italic', 'underline', 'superscript', 'subscript', 'align-left', 'align-center', 'align-right',
   'align-justify', 'text', 'text-color', 'highlight', 'link', 'image', 'code', 'diagram', 'shape', 'rectangle',
-  'ellipse', 'line', 'eraser', 'cursor', 'group', 'ungroup', 'rotate', 'crop', 'keyboard',
+  'ellipse', 'line', 'eraser', 'cursor', 'group', 'ungroup', 'rotate', 'crop', 'keyboard', 'assistant',
 ] as const
 
 export type IconName = (typeof iconNames)[number]

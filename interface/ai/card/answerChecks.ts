@@ -1,0 +1,102 @@
+import { richTextToPlain, sanitizeRichText } from '@/document/richText'
+import type { CardBundle } from '@/document/types'
+import { isBlocked } from '@/editor/model/selection'
+import { textActions, volumeActions, type AiAction } from '../actions'
+import type { AiOperation, Candidate, CellAddress, TextSelection } from '../types'
+import { fingerprint } from './fingerprint'
+import { improvementBlocked, isImproved } from './improvement'
+import { isLinked, linkProblem, proposedLink } from './links'
+import { cellHtml, emptyCellFingerprint, type CardSource } from './snapshots'
+import { isValidSelection } from './textEdit'
+import { indexHtml } from './textIndex'
+
+/** Whether an answer still fits the card that it was made for. */
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
+export const selectionOf = (operation: AiOperation): TextSelection | null =>
+  operation.repeat_scope?.selection ?? (operation.result?.selection as TextSelection | null | undefined) ?? null
+
+export const cellOf = (operation: AiOperation): (CellAddress & { node_id: string }) | null => {
+  const cell = operation.repeat_scope?.table_cell ?? selectionOf(operation)?.table_cell
+  const node = (cell as { node_id?: string } | undefined)?.node_id ?? selectionOf(operation)?.node_id
+  const node_id = node ?? operation.target?.node_id
+  return cell && node_id ? { node_id, row_id: cell.row_id, column_id: cell.column_id } : null
+}
+
+const nodeIdOf = (operation: AiOperation) =>
+  cellOf(operation)?.node_id ??
+  selectionOf(operation)?.node_id ??
+  (operation.result?.source as { node_id?: string } | null | undefined)?.node_id ??
+  operation.target?.node_id
+
+export const nodeOf = ({ document }: CardBundle, operation: AiOperation) =>
+  document.nodes.find(({ id }) => id === nodeIdOf(operation))
+
+/** Examples, explanations and texts without a block of their own become new blocks. */
+export const makesNewBlock = (type: AiAction) => textActions.has(type) && !volumeActions.has(type)
+
+function cellProblem(source: CardSource, operation: AiOperation, address: CellAddress): string | undefined {
+  const { bundle } = source
+  const node = nodeOf(bundle, operation)
+  if (node?.type !== 'table') return 'Исходная ячейка недоступна. Запустите новый запрос.'
+  const { rows, columns } = node.content
+  const exists = rows.some(({ id }) => id === address.row_id) && columns.some(({ id }) => id === address.column_id)
+  if (!exists) return 'Исходная ячейка удалена. Выберите ячейку для нового запроса.'
+  if (isBlocked(bundle.document, [node])) {
+    return 'Исходная таблица заблокирована. Выберите доступную ячейку для нового запроса.'
+  }
+  const html = cellHtml(node, address)
+  if (operation.type === 'fill_table_cell') {
+    if (richTextToPlain(html).trim())
+      return 'В исходной ячейке уже есть текст. Выберите пустую ячейку для нового запроса.'
+    const expected = operation.repeat_scope?.source_fingerprint
+    const same = !expected || expected === emptyCellFingerprint(source, node, address)
+    return same ? undefined : 'Ячейка или её контекст изменились. Повторите запрос.'
+  }
+  const selection = selectionOf(operation)
+  const expected = selection?.source_fingerprint
+  const unchanged = expected ? expected === textFingerprint(html) : !!selection && isValidSelection(html, selection)
+  return unchanged ? undefined : 'Исходная ячейка изменилась. Повторите запрос.'
+}
+
+/** Recognises the text that a selection was made in. */
+export const textFingerprint = (html: string) => fingerprint(indexHtml(html).text.trimEnd())
+
+function textProblem({ bundle }: CardSource, operation: AiOperation): string | undefined {
+  const gone = 'Исходный текст изменился или недоступен. Повторите запрос.'
+  const node = nodeOf(bundle, operation)
+  if (node?.type !== 'text' || isBlocked(bundle.document, [node])) return gone
+  const selection = selectionOf(operation)
+  if (selection) return isValidSelection(node.content.html, selection, true) ? undefined : gone
+  const before = operation.result?.source as { content?: unknown } | null | undefined
+  return sanitizeRichText(textOf(before?.content)) === sanitizeRichText(node.content.html) ? undefined : gone
+}
+
+/** Why an answer can't be put into the card as it is now. */
+export function candidateProblem(source: CardSource, operation: AiOperation, candidate: Candidate): string | undefined {
+  const { type } = operation
+  if (operation.target?.card_id && operation.target.card_id !== source.bundle.id) return 'Откройте исходную карточку.'
+  if (makesNewBlock(type)) return undefined
+  if (type === 'fill_table_cell' || volumeActions.has(type)) {
+    const cell = cellOf(operation)
+    return cell ? cellProblem(source, operation, cell) : textProblem(source, operation)
+  }
+  if (type === 'suggest_card_links') {
+    const link = proposedLink(candidate)
+    if (!link) return 'Ссылка повреждена.'
+    return isLinked(source.bundle, link) ? 'Ссылка уже присутствует.' : linkProblem(source.bundle, link)
+  }
+  if (type === 'suggest_improvement') {
+    return isImproved(source.bundle, operation, candidate)
+      ? 'Изменение уже присутствует.'
+      : improvementBlocked(source, operation, candidate)
+  }
+  return undefined
+}
+
+export function isPresent(bundle: CardBundle, operation: AiOperation, candidate: Candidate): boolean {
+  if (operation.type === 'suggest_improvement') return isImproved(bundle, operation, candidate)
+  const link = operation.type === 'suggest_card_links' ? proposedLink(candidate) : undefined
+  return !!link && isLinked(bundle, link)
+}
