@@ -67,6 +67,11 @@ test('a learner signs in with a library, works on without a connection and signs
   await app.find('text=Меню аккаунта')
   await shows('Испанский')
   expect(await app.eval(() => document.body.innerText.split('Испанский').length)).toBe(2)
+  const sent = () =>
+    (server.do.state!('anna@example.org').entities as { kind: string; id: string }[])
+      .filter(({ kind }) => kind !== 'route')
+      .map(({ id }) => id)
+  await expect.poll(sent, { timeout: 15_000 }).toEqual([deckId, cardId])
 
   server.faults.push({ match: '*', times: 0, drop: 'before' })
   await app.restart()
