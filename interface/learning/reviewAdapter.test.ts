@@ -35,11 +35,11 @@ test('a session left in the middle hides its answers for the sitting, not on the
   expect(buildReviewQueue({ items, utc: start, sessionId: 's' } as never, {}).lastDueAt).toBe(secondsIso(start + 600))
 })
 
-test('extra practice left open is resumed in the same sitting, and gives way to what is due later', async () => {
+test('extra practice left open is resumed unless something is due', async () => {
   const summaryAt = (utc: number) => {
-    const answer = { items: [question('rated', 'good'), question('new')], utc, sessionId: null, resumeMode: 'extra' }
+    const answer = { items: [question('rated', 'good')], utc, sessionId: null, resumeMode: 'extra' }
     return createReviewAdapter((async () => answer) as never, () => {}).summary('deck')
   }
-  expect(await summaryAt(start + hour)).toEqual({ available: 2, due: 1, resumeMode: 'extra' })
-  expect(await summaryAt(start + 49 * hour)).toEqual({ available: 2, due: 2, resumeMode: null })
+  expect(await summaryAt(start + hour)).toEqual({ available: 1, due: 0, resumeMode: 'extra' })
+  expect(await summaryAt(start + 49 * hour)).toEqual({ available: 1, due: 1, resumeMode: null })
 })

@@ -44,6 +44,8 @@ export interface QueueItem {
 
 export interface ReviewQueue {
   items: QueueItem[]
+  /** Questions that wait besides these: one session holds only so many. */
+  left: number
   sessionId: string | null
   completed: number
   pending: number
@@ -134,9 +136,10 @@ export function buildReviewQueue(answer: QueueAnswer, query: ReviewQuery): Revie
 
   const due = ({ reviewState }: QueueItem) => (reviewState.dueAt ? isoSeconds(reviewState.dueAt) : answer.utc)
   offered.sort((a, b) => due(a) - due(b) || (a.id < b.id ? -1 : 1))
-  const limit = query.includeAll ? extraQueueLimit : queueLimit
+  const limit = query.programParticipationId ? Infinity : query.includeAll ? extraQueueLimit : queueLimit
   return {
-    items: query.programParticipationId ? offered : offered.slice(0, limit),
+    items: offered.slice(0, limit),
+    left: Math.max(0, offered.length - limit),
     sessionId: answer.sessionId,
     completed,
     pending,
@@ -148,10 +151,10 @@ export function createReviewAdapter(send: SendReview, learningChanged: () => voi
   async function summary(deckId: string): Promise<ReviewSummary> {
     const answer = await send<QueueAnswer>({ type: 'queue', query: { deckId }, remember: false })
     const due = answer.items.filter((item) => isReviewDue(replayReviewState(item).state, answer.utc)).length
-    // Extra practice left open days ago must not take the place of what is due today.
-    const recent = answer.items.some(({ actions }) => actions.some((action) => inOneSitting(action, answer.utc)))
     const available = answer.items.length
-    return { available, due, resumeMode: available && (recent || !due) ? answer.resumeMode : null }
+    // Extra practice left open must not take the place of what is due.
+    const resumes = available > 0 && !(due && answer.resumeMode === 'extra')
+    return { available, due, resumeMode: resumes ? answer.resumeMode : null }
   }
 
   const queue = async (query: ReviewQuery) =>

@@ -14,6 +14,7 @@ export interface ReviewSessionOptions {
 /** The state of one review session; the screen only draws it. */
 export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewSessionOptions) {
   const items = shallowRef<QueueItem[]>([])
+  const left = ref(0)
   const completed = ref(0)
   const pending = ref(0)
   const lastDueAt = ref<string | null>(null)
@@ -46,6 +47,7 @@ export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewS
       if (mine !== generation) return
       sessionId = queue.sessionId ?? newId()
       items.value = queue.items
+      left.value = queue.left
       completed.value = queue.completed
       pending.value = queue.pending
       lastDueAt.value = queue.lastDueAt
@@ -127,7 +129,7 @@ export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewS
   const stop = () => (generation += 1)
 
   return {
-    items, current, completed, pending, lastDueAt, loading, rating, slow: useSlow(rating), revealed, loadError, ratingError,
+    items, left, current, completed, pending, lastDueAt, loading, rating, slow: useSlow(rating), revealed, loadError, ratingError,
     load, refresh, rate, finish, stop,
   } // prettier-ignore
 }

@@ -7,6 +7,9 @@ import { useContextCard } from './session/useContextCard'
 import { useStoredSteps } from './session/useStoredSteps'
 import type { TestView } from './testEngine'
 
+/** The second press of a double click falls upon the question that has just appeared. */
+const doubleClickMs = 600
+
 /** One test on the screen: every answer is stored before it is shown. */
 export function useTestScreen(toast: (text: string, type: ToastType) => void) {
   const { library, learning } = useProfile()
@@ -20,9 +23,13 @@ export function useTestScreen(toast: (text: string, type: ToastType) => void) {
 
   const attempt = computed(() => (view.value?.testStep === 'result' ? null : (view.value?.activeAttempt ?? null)))
 
+  let appeared = 0
+
   function show(next: TestView) {
+    const before = attempt.value?.id
     view.value = next
     const open = attempt.value
+    if (open?.id !== before) appeared = performance.now()
     void context.show(open?.card.id)
     if (next.testStep !== 'quiz' || next.status !== 'active' || !open) return
     const accept = (started: TestView) => {
@@ -53,11 +60,13 @@ export function useTestScreen(toast: (text: string, type: ToastType) => void) {
   }
 
   const isLast = computed(() => view.value !== null && view.value.currentPosition >= view.value.total)
-  const advance = () =>
-    step((id) => {
+  async function advance() {
+    if (view.value?.testStep === 'quiz' && performance.now() - appeared < doubleClickMs) return false
+    return step((id) => {
       if (view.value?.testStep === 'quiz') return tests.skip(id)
       return isLast.value ? tests.complete(id) : tests.next(id)
     }, 'Не удалось перейти к вопросу')
+  }
 
   async function recordContext() {
     const shown = view.value

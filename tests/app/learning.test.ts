@@ -90,17 +90,22 @@ test('a route test is answered to its result', async () => {
   // Skipped, looked at again and left: no question may become a dead end.
   const at = (place: string) =>
     app.until((wanted) => document.querySelector('.question-panel__header span')?.textContent === wanted, place)
+  /** As many people do it, with a double click: it must not take the next question along. */
+  const skip = async (next: string) => {
+    await new Promise((done) => setTimeout(done, 700))
+    await app.mouse('.session-arrow--next', { clicks: 2 })
+    await at(next)
+  }
   await at('1 / 3')
-  await app.click('text=Пропустить')
-  await at('2 / 3')
-  await app.click('text=Пропустить')
-  await at('3 / 3')
+  await skip('2 / 3')
+  await skip('3 / 3')
+  // The arrow never ends a test.
+  expect(await app.eval(() => document.querySelector<HTMLButtonElement>('.session-arrow--next')!.disabled)).toBe(true)
   await app.keys(Key.Left)
   await at('2 / 3')
   await app.keys(Key.Left)
   await at('1 / 3')
-  await app.click('text=Пропустить')
-  await at('2 / 3')
+  await skip('2 / 3')
   await answerQuiz(false)
   await app.keys(Key.Left)
   await at('1 / 3')

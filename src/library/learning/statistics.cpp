@@ -117,8 +117,11 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
                               "WHERE scope=?1 AND deck_id IN (" +
                               decks + ") AND kind='assessment_definition'"
                               // Without an account nobody sends definitions: the runs know their own routes.
-                              " UNION ALL SELECT json_extract(run,'$.route') FROM local_learning_study_work"
+                              // A route counts once, as its latest run has it.
+                              " UNION ALL SELECT json_extract(run,'$.route') FROM local_learning_study_work w"
                               " WHERE scope=?1 AND deck_id IN (" + decks + ")"
+                              " AND NOT EXISTS(SELECT 1 FROM local_learning_study_work later WHERE later.scope=w.scope"
+                              " AND later.route_id=w.route_id AND (later.revision,later.id)>(w.revision,w.id))"
                               " AND EXISTS(SELECT 1 FROM local_workspaces w WHERE w.id=?1 AND w.user_id='@installation')"));
     TRY_LET(auto study_work,
             list("SELECT json_object('routeId',route_id,'completedAt',json_extract(run,'$.completedAt'), 'items',"
