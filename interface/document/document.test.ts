@@ -43,6 +43,19 @@ describe('loading', () => {
     expect(document.nodes).toHaveLength(3)
   })
 
+  test('odd parts of a foreign card cost no more than themselves', () => {
+    const odd = table([0, 0, 9, 9], [['a', 'b']]) as unknown as { content: { columns: unknown[]; rows: unknown[] } }
+    odd.content.columns.push(null)
+    odd.content.rows.push(null)
+    const code = { ...newTextNode(), type: 'code', content: { language: { name: 'C' }, code: 'int' } }
+    const document = { ...newDocument(), nodes: [odd, null, code] } as unknown as CardDocument
+    const loaded = normalizeDocument(document)
+    expect(loaded.nodes).toMatchObject([
+      { content: { columns: [{}, {}], rows: [{ cells: [{}, {}] }] } },
+      { content: { language: 'plain', code: 'int' } },
+    ])
+  })
+
   test('a document of 12 wide columns moves to the fine grid', () => {
     const old = {
       ...newDocument(),

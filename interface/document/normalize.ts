@@ -25,7 +25,7 @@ export const diagramThemes: readonly DiagramTheme[] = ['neutral', 'default', 're
  */
 export function normalizeDocument(source: CardDocument): CardDocument {
   const document = clonePlain(source)
-  document.nodes = mergeDrawings(document.nodes ?? [])
+  document.nodes = mergeDrawings(partsOf(document.nodes))
   document.annotations ??= []
   document.meta = { ...document.meta, visualTokenSet }
   for (const node of document.nodes) normalizeNode(node)
@@ -100,7 +100,11 @@ function normalizeNode(node: CardNode): void {
       normalizeTable(node)
       return
     case 'code': {
-      node.content = { ...node.content, language: node.content?.language ?? 'plain', code: textOf(node.content?.code) }
+      node.content = {
+        ...node.content,
+        language: typeof node.content?.language === 'string' ? node.content.language : 'plain',
+        code: textOf(node.content?.code),
+      }
       const style = (node.style = {
         ...node.style,
         lineNumbers: node.style?.lineNumbers === true,
@@ -136,7 +140,7 @@ function normalizeNode(node: CardNode): void {
       }
       return
     case 'drawing':
-      node.strokes ??= []
+      node.strokes = partsOf(node.strokes)
   }
 }
 
@@ -164,10 +168,10 @@ function normalizeTable(node: TableNode): void {
   migrate(style, 'headerBackgroundColor', (color) => normalizeColor(color, 'background'))
   migrate(style, 'borderColor', (color) => normalizeColor(color, 'foreground'))
   migrate(style, 'borderWidth', (width) => normalizeBorderWidth(width, 'thin'))
-  node.content = { ...node.content, columns: node.content?.columns ?? [], rows: node.content?.rows ?? [] }
+  node.content = { ...node.content, columns: partsOf(node.content?.columns), rows: partsOf(node.content?.rows) }
   for (const row of node.content.rows) {
     if (!(Number.isFinite(row.height) && row.height! > 0)) row.height = 1
-    row.cells ??= []
+    row.cells = partsOf(row.cells)
     for (const cell of row.cells) {
       if (typeof cell.text !== 'string') cell.text = ''
       if (typeof cell.html !== 'string') delete cell.html
@@ -218,6 +222,11 @@ function fitIntoPage(document: CardDocument, node: CardNode): void {
     node.w = clamp(Math.round(node.w), 1, columns - node.x)
     node.h = clamp(Math.round(node.h), 1, rows - node.y)
   }
+}
+
+/** A list without what is no part at all: a deck from elsewhere may hold a null in any place. */
+function partsOf<Part extends object>(list: Part[] | null | undefined): Part[] {
+  return Array.isArray(list) ? list.filter((part) => part !== null && typeof part === 'object') : []
 }
 
 function textOf(value: unknown): string {

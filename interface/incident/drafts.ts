@@ -48,9 +48,13 @@ export function readDraft(id: string): IncidentDraft | undefined {
   return undefined
 }
 
+/** As drafts name their owner: an account's key, or nothing for the library without an account. */
+const ownerName = (account: string | null) => account ?? ''
+
 /** The drafts of one account, newest first. */
-export function listDrafts(owner: string | null | undefined): IncidentDraft[] {
-  if (typeof owner !== 'string') return []
+export function listDrafts(account: string | null | undefined): IncidentDraft[] {
+  if (account === undefined) return []
+  const owner = ownerName(account)
   let keys: string[] = []
   try {
     keys = Array.from({ length: localStorage.length }, (_, index) => localStorage.key(index) ?? '')
@@ -64,9 +68,10 @@ export function listDrafts(owner: string | null | undefined): IncidentDraft[] {
     .sort((a, b) => b!.savedAt - a!.savedAt) as IncidentDraft[]
 }
 
-/** Answers whether the report is now kept for this owner. */
-export function saveDraft(owner: string | null | undefined, report: IncidentReport, savedAt = Date.now()): boolean {
-  if (typeof owner !== 'string') return false
+/** Answers whether the report is now kept for this account. */
+export function saveDraft(account: string | null | undefined, report: IncidentReport, savedAt = Date.now()): boolean {
+  if (account === undefined) return false
+  const owner = ownerName(account)
   const existing = readDraft(report.incidentId)
   if (existing) return existing.owner === owner
   try {

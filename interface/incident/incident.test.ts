@@ -91,10 +91,11 @@ test('the trail keeps the last steps of one account', () => {
 
 test('a draft belongs to its account and lasts a week', () => {
   vi.useFakeTimers({ now: Date.parse('2026-12-25T10:00:00Z') })
-  expect(saveDraft(null, report())).toBe(false)
+  expect(saveDraft(undefined, report())).toBe(false)
   expect(saveDraft('a', report())).toBe(true)
-  expect(saveDraft('b', report())).toBe(false)
-  expect([listDrafts('a').length, listDrafts('b').length]).toEqual([1, 0])
+  expect(saveDraft(null, report())).toBe(false)
+  expect(saveDraft(null, report({ incidentId: crypto.randomUUID() }))).toBe(true)
+  expect([listDrafts('a').length, listDrafts('b').length, listDrafts(null).length]).toEqual([1, 0, 1])
   vi.advanceTimersByTime(604_800_000)
   expect(listDrafts('a')).toEqual([])
   expect(localStorage.length).toBe(0)

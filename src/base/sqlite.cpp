@@ -1,14 +1,20 @@
 #include "base/sqlite.h"
 
+#include <atomic>
+
 namespace sql {
 
 namespace {
 
 constexpr std::size_t idle_statements = 256;
 
+std::atomic_bool damaged = false;
+
 Error mismatch(const char* message) { return {SQLITE_MISMATCH, message}; }
 
 }  // namespace
+
+bool damage_found() { return damaged; }
 
 Statement::Statement(Statement&& other) noexcept
     : owner_(other.owner_), statement_(std::exchange(other.statement_, nullptr)), key_(std::move(other.key_)) {}
@@ -112,6 +118,8 @@ Result<void> Connection::script(const std::string& sql) {
 }
 
 Error Connection::error(int code) const {
+    const int exact = handle_ ? sqlite3_extended_errcode(handle_) : code;
+    if (((code & 0xff) == SQLITE_CORRUPT && exact != SQLITE_CORRUPT_VTAB) || (code & 0xff) == SQLITE_NOTADB) damaged = true;
     const char* message = handle_ ? sqlite3_errmsg(handle_) : sqlite3_errstr(code);
     return {code & 0xff, message ? message : ""};
 }

@@ -29,6 +29,10 @@ struct Error {
 template <typename T>
 using Result = std::expected<T, Error>;
 
+// Whether any statement of this process met a damaged database file. A damaged search index doesn't count: it is built
+// anew from the rest.
+bool damage_found();
+
 struct Null {};
 struct Blob {
     std::string_view bytes;

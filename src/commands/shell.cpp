@@ -2,6 +2,7 @@
 #include "browser/browser.h"
 #include "commands/handlers.h"
 #include "commands/wrappers.h"
+#include "incident/storage.h"
 #include "recovery/recovery.h"
 #include "update/check.h"
 
@@ -25,6 +26,7 @@ Answer finish_close(const Caller& caller, const Arguments& arguments) {
 Answer take_intents(const Caller& caller, const Arguments&) { return caller.desktop.intents.take(); }
 
 Answer desktop_started(const Caller& caller, const Arguments&) {
+    incident::watch_signals(caller.desktop.data_directory, caller.desktop.known_schema());
     if (!recovery::mark_started(caller.desktop.data_directory))
         return std::unexpected("Не удалось завершить запуск профиля.");
     return nullptr;

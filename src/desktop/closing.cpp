@@ -58,6 +58,7 @@ void Desktop::offer_forced_close(const std::string& window) {
 void Desktop::stay_open(const std::string& window) {
     window_close.end(window);
     closing_cards_ = false;
+    restore = false;
     if (auto staged = staged_update.lock()) (*staged)->reset();
 }
 

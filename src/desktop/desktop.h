@@ -47,6 +47,7 @@ public:
     window_close::WindowClose window_close;
     window_close::OperationsLock operations;
     std::atomic_bool closing = false;
+    std::atomic_bool restore = false;  // the copy, once the profile is closed
     std::atomic_bool restart = false;  // into the update that was just installed
     Guarded<std::optional<update::StagedUpdate>> staged_update;
     std::atomic_bool downloading_update = false;
@@ -64,6 +65,8 @@ public:
     void open_card_window(const std::string& card, const std::string& title, const Json& selection);
     void launched();  // tells the interface that an intent waits
     void request_close(const std::string& window);
+    // The database turned out damaged. Offers the latest copy, once, if there is one.
+    void offer_restore();
     void watch_sleep();
 
     // Any thread.
@@ -97,4 +100,5 @@ private:
 
     bool closing_cards_ = false;  // the main window waits for them
     std::atomic_bool handling_termination_ = false;
+    bool damage_told_ = false;
 };

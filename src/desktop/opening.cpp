@@ -1,6 +1,7 @@
 #include "desktop/opening.h"
 
 #include <cerrno>
+#include <ctime>
 
 #include "incident/operation.h"
 #include "incident/storage.h"
@@ -43,17 +44,32 @@ void tell(Desktop& desktop, const std::string& message) {
     desktop.surroundings.present_incident(desktop.data_directory, {new_report(), message, {}});
 }
 
+// "4 колоды, 120 карточек"
+std::string counted(const recovery::Comparison::Contents& contents) {
+    return "колод: " + std::to_string(contents.decks) + ", карточек: " + std::to_string(contents.cards);
+}
+
+std::string missing_database(const std::filesystem::path& data) {
+    return "Файл библиотеки session.sqlite3 не найден или пуст, хотя её изображения или копии на месте. Сорвела ничего не "
+           "изменила. Верните файл в папку " +
+           data.string() + " и запустите Сорвелу снова. Чтобы начать с пустой библиотеки, переименуйте эту папку.";
+}
+
 enum class GoOn { Offered, NotOffered };
 
-// False ends the start.
-bool offer_recovery(Desktop& desktop, const incident::Input& report, const std::string& message, GoOn go_on) {
-    const incident::Offers offers{.restore = recovery::has_checkpoint(desktop.data_directory),
-                                  .go_on = go_on == GoOn::Offered};
-    const auto choice = desktop.surroundings.present_incident(desktop.data_directory, {report, message, offers});
-    if (choice != incident::Choice::Restore) return choice == incident::Choice::Continue;
+bool restore(Desktop& desktop) {
     if (recovery::restore(desktop.data_directory)) return true;
     tell(desktop, "Не удалось восстановить копию. Исходный профиль сохранён.");
     return false;
+}
+
+// False ends the start.
+bool offer_recovery(Desktop& desktop, const incident::Input& report, const std::string& message, GoOn go_on) {
+    const incident::Offers offers{.restore = meaning_of_restore(desktop.data_directory),
+                                  .go_on = go_on == GoOn::Offered};
+    const auto choice = desktop.surroundings.present_incident(desktop.data_directory, {report, message, offers});
+    if (choice != incident::Choice::Restore) return choice == incident::Choice::Continue;
+    return restore(desktop);
 }
 
 // Tells what happened before this start, while the profile is still closed and can be restored.
@@ -72,18 +88,42 @@ bool offer_after_trouble(Desktop& desktop, bool recovery_asked) {
 
 }  // namespace
 
+std::optional<std::string> meaning_of_restore(const std::filesystem::path& data) {
+    if (!recovery::has_checkpoint(data)) return std::nullopt;
+    const auto comparison = recovery::compare(data);
+    if (!comparison) return "Библиотека станет такой, какой была в день копии. Всё, что сделано позже, исчезнет из неё.";
+    const std::time_t seconds = std::chrono::system_clock::to_time_t(comparison->taken);
+    std::tm local{};
+    localtime_r(&seconds, &local);
+    char time[32];
+    std::strftime(time, sizeof time, "%d.%m.%Y в %H:%M", &local);
+    std::string text = std::string("Копия сделана ") + time + ".";
+    if (comparison->copy) text += "\nВ копии — " + counted(*comparison->copy) + ".";
+    if (comparison->profile) text += "\nСейчас — " + counted(*comparison->profile) + ".";
+    return text +
+           "\n\nВсё, что создано, изменено и выучено после этого, исчезнет из библиотеки. Нынешние данные останутся в "
+           "папке " +
+           (data / "migration-recovery-v1").string() + ".";
+}
+
 std::optional<int> open_profile(Desktop& desktop, bool recovery_asked) {
     if (!recovery::finish_pending_restore(desktop.data_directory)) {
         tell(desktop, "Не удалось завершить восстановление локального профиля.");
         return 1;
     }
-    if (!offer_after_trouble(desktop, recovery_asked)) return 0;
+    if (recovery::take_restore_request(desktop.data_directory)) {
+        if (!restore(desktop)) return 1;
+    } else if (!offer_after_trouble(desktop, recovery_asked)) {
+        return 0;
+    }
 
     const auto opened = try_open(desktop);
     if (opened) return std::nullopt;
     desktop.diagnostics.record("profile_open", Json::object(), Json{{"code", "profile_open"}});
     if (!offer_recovery(desktop, new_report().with_code(profile_failure(opened.error())),
-                        "Не удалось открыть локальный профиль.", GoOn::NotOffered)) {
+                        recovery::database_missing(desktop.data_directory) ? missing_database(desktop.data_directory)
+                                                                           : "Не удалось открыть локальный профиль.",
+                        GoOn::NotOffered)) {
         return 1;
     }
     if (!try_open(desktop)) {

@@ -10,4 +10,7 @@ namespace desktop {
 // The answer is the exit status when the start ends here.
 std::optional<int> open_profile(Desktop& desktop, bool recovery_asked);
 
+// What the learner reads before restoring the latest copy: its date, and what would be gone. None without a copy.
+std::optional<std::string> meaning_of_restore(const std::filesystem::path& data);
+
 }  // namespace desktop

@@ -17,6 +17,8 @@
 #include "incident/origin.h"
 #include "incident/storage.h"
 #include "instance/instance.h"
+#include "recovery/recovery.h"
+#include "update/installed.h"
 #include "update/registration.h"
 
 namespace desktop {
@@ -96,6 +98,7 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
     incident::OPERATION = incident::Operation{"app_start", "prepare"};
     incident::origin(std::nullopt);
     remember_crashes(desktop);
+    incident::watch_signals(data_directory, std::nullopt);
     if (const auto ended = open_profile(desktop, launch.kind == instance::Launch::Recovery)) return *ended;
     desktop.diagnostics.record("desktop_start", Json{{"version", config::version}}, Json{{"status", "ok"}});
 
@@ -122,6 +125,10 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
     desktop.shell->run();
     desktop.shell->close_all();
 
+    if (desktop.restore) {
+        if (!recovery::restore_later(data_directory)) return Problem("Не удалось восстановить копию.");
+        desktop.restart = update::available();
+    }
     if (desktop.restart) {
         instance->release();
         return Problem(update::restart());

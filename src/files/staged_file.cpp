@@ -12,6 +12,10 @@ namespace {
 
 std::unexpected<library::LibraryError> failed() { return std::unexpected(library::LibraryError::file(errno)); }
 
+std::filesystem::path hidden_name(const std::filesystem::path& directory) {
+    return directory / (".sorvela-" + library::new_operation_id() + ".stage");
+}
+
 }  // namespace
 
 Descriptor::~Descriptor() {
@@ -43,14 +47,19 @@ library::Result<void> sync_directory(const std::filesystem::path& directory) {
 }
 
 library::Result<StagedFile> StagedFile::create(const std::filesystem::path& directory) {
-    std::filesystem::path path = directory / (".sorvela-" + library::new_operation_id() + ".stage");
+    Descriptor unnamed = Descriptor::open(directory, O_WRONLY | O_TMPFILE, 0600);
+    if (unnamed) {
+        std::filesystem::path path = "/proc/self/fd/" + std::to_string(unnamed.number());
+        if (::access(path.c_str(), W_OK) == 0) return StagedFile(std::move(unnamed), std::move(path));
+    }
+    std::filesystem::path path = hidden_name(directory);
     const Descriptor created = Descriptor::open(path, O_WRONLY | O_CREAT | O_EXCL, 0600);
     if (!created) return failed();
-    return StagedFile(std::move(path));
+    return StagedFile(Descriptor(-1), std::move(path));
 }
 
 StagedFile::~StagedFile() {
-    if (!path_.empty()) ::unlink(path_.c_str());
+    if (!path_.empty() && !unnamed_) ::unlink(path_.c_str());
 }
 
 library::Result<void> StagedFile::write(std::string_view bytes) const {
@@ -64,6 +73,12 @@ library::Result<void> StagedFile::commit(const std::filesystem::path& target) {
     {
         const Descriptor file = Descriptor::open(path_, O_RDONLY);
         if (!file || ::fsync(file.number()) != 0) return failed();
+    }
+    if (unnamed_) {
+        std::filesystem::path name = hidden_name(target.parent_path());
+        if (::linkat(AT_FDCWD, path_.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0) return failed();
+        path_ = std::move(name);
+        const Descriptor done = std::move(unnamed_);
     }
     if (::rename(path_.c_str(), target.c_str()) != 0) return failed();
     path_.clear();

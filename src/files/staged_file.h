@@ -35,18 +35,22 @@ private:
 // A new file beside its target that replaces it whole or not at all. Given up without a commit, it is removed.
 class StagedFile {
 public:
-    // Creates it hidden and readable by its owner only.
+    // Creates it readable by its owner only. Where the file system can, it has no name before the commit: a process
+    // killed on the way leaves nothing in the user's folder.
     [[nodiscard]] static library::Result<StagedFile> create(const std::filesystem::path& directory);
-    StagedFile(StagedFile&& other) noexcept : path_(std::exchange(other.path_, {})) {}
+    StagedFile(StagedFile&& other) noexcept
+        : unnamed_(std::move(other.unnamed_)), path_(std::exchange(other.path_, {})) {}
     StagedFile& operator=(StagedFile&&) = delete;
     ~StagedFile();
 
+    // For opening it; it is no file of its folder yet.
     const std::filesystem::path& path() const { return path_; }
     [[nodiscard]] library::Result<void> write(std::string_view bytes) const;
     [[nodiscard]] library::Result<void> commit(const std::filesystem::path& target);
 
 private:
-    explicit StagedFile(std::filesystem::path path) : path_(std::move(path)) {}
+    StagedFile(Descriptor unnamed, std::filesystem::path path) : unnamed_(std::move(unnamed)), path_(std::move(path)) {}
+    Descriptor unnamed_;  // none: the file has a hidden name
     std::filesystem::path path_;
 };
 

@@ -30,7 +30,7 @@ GtkWidget* wrapping_label(const std::string& text) {
 class Dialog {
 public:
     Dialog(const std::optional<fs::path>& data, const Input& report, const std::string& message, Offers offers)
-        : data_(data), initial_(report), report_(report) {
+        : data_(data), initial_(report), report_(report), restore_(offers.restore.value_or("")) {
         if (data_) drafts_ = recovery_drafts(*data_);
         build(message, offers);
     }
@@ -45,7 +45,9 @@ public:
             case Save: save_to_file(); break;
             case Send: send_report(); break;
             case DraftSelected: select_draft(); break;
-            case Restore: return Choice::Restore;
+            case Restore:
+                if (confirm_restore()) return Choice::Restore;
+                break;
             case GoOn: return Choice::Continue;
             default: return Choice::Close;
             }
@@ -59,10 +61,11 @@ private:
         gtk_window_set_modal(GTK_WINDOW(dialog_), true);
         gtk_window_set_default_size(GTK_WINDOW(dialog_), 560, -1);
         gtk_window_set_position(GTK_WINDOW(dialog_), GTK_WIN_POS_CENTER);
-        if (offers.restore) gtk_dialog_add_button(GTK_DIALOG(dialog_), "Восстановить копию", Restore);
+        // Going on comes first: it costs nothing, and a hurried click must not roll the library back.
         if (offers.go_on) gtk_dialog_add_button(GTK_DIALOG(dialog_), "Продолжить запуск", GoOn);
+        if (offers.restore) gtk_dialog_add_button(GTK_DIALOG(dialog_), "Восстановить копию…", Restore);
         gtk_dialog_add_button(GTK_DIALOG(dialog_), "Закрыть", GTK_RESPONSE_CLOSE);
-        gtk_dialog_set_default_response(GTK_DIALOG(dialog_), GTK_RESPONSE_CLOSE);
+        gtk_dialog_set_default_response(GTK_DIALOG(dialog_), offers.go_on ? int{GoOn} : int{GTK_RESPONSE_CLOSE});
 
         GtkWidget* content = gtk_dialog_get_content_area(GTK_DIALOG(dialog_));
         gtk_box_set_spacing(GTK_BOX(content), 8);
@@ -145,6 +148,19 @@ private:
         gtk_widget_set_visible(selector_, !drafts_.empty());
         gtk_window_resize(GTK_WINDOW(dialog_), 560, 1);  // as high as its content needs now
         g_signal_handler_unblock(selector_, selected_);
+    }
+
+    bool confirm_restore() {
+        GtkWidget* question = gtk_message_dialog_new(GTK_WINDOW(dialog_), GTK_DIALOG_MODAL, GTK_MESSAGE_WARNING,
+                                                     GTK_BUTTONS_NONE, "%s", "Вернуть библиотеку к копии?");
+        gtk_window_set_title(GTK_WINDOW(question), "Сорвела");
+        gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(question), "%s", restore_.c_str());
+        gtk_dialog_add_button(GTK_DIALOG(question), "Отмена", GTK_RESPONSE_CANCEL);
+        gtk_dialog_add_button(GTK_DIALOG(question), "Восстановить копию", GTK_RESPONSE_ACCEPT);
+        gtk_dialog_set_default_response(GTK_DIALOG(question), GTK_RESPONSE_CANCEL);
+        const bool confirmed = gtk_dialog_run(GTK_DIALOG(question)) == GTK_RESPONSE_ACCEPT;
+        gtk_widget_destroy(question);
+        return confirmed;
     }
 
     void tell(const std::string& text) { gtk_label_set_text(GTK_LABEL(status_), text.c_str()); }
@@ -331,6 +347,7 @@ private:
     const std::optional<fs::path>& data_;
     const Input initial_;
     Input report_;
+    const std::string restore_;
     std::vector<Draft> drafts_;
     std::optional<fs::path> draft_;  // the file of the report that is shown
     bool frozen_ = false;

@@ -12,7 +12,7 @@ enum class Choice { Continue, Restore, Close };
 
 // What the dialog offers besides closing; both are the caller's work.
 struct Offers {
-    bool restore = false;
+    std::optional<std::string> restore;  // what restoring the copy means; asked once more with this text
     bool go_on = false;
 };
 

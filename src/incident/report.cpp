@@ -187,9 +187,9 @@ bool report(const Json& value) {
     });
 }
 
-std::string now() {
+std::string time_text(std::chrono::system_clock::time_point moment) {
     using namespace std::chrono;
-    const auto time = floor<milliseconds>(system_clock::now());
+    const auto time = floor<milliseconds>(moment);
     const auto day = floor<days>(time);
     const year_month_day date(day);
     const hh_mm_ss clock(time - day);
@@ -221,7 +221,7 @@ Input::Input(Kind kind) {
     value_ = origin(std::nullopt).json();
     value_.set("version", 2);
     value_.set("incidentId", library::new_operation_id());
-    value_.set("occurredAt", now());
+    value_.set("occurredAt", time_text(std::chrono::system_clock::now()));
     value_.set("kind", facts.kind);
     value_.set("network", "unknown");
     value_.set("context", std::move(context));
@@ -239,6 +239,12 @@ Input Input::with_code(std::string_view code) const {
         context.set("code", code);
         changed.value_.set("context", std::move(context));
     }
+    return changed;
+}
+
+Input Input::with_time(std::chrono::system_clock::time_point moment) const {
+    Input changed = *this;
+    changed.value_.set("occurredAt", time_text(moment));
     return changed;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <expected>
 #include <optional>
@@ -27,6 +28,7 @@ public:
     [[nodiscard]] Input with_code(std::string_view code) const;
     // An empty comment takes the old one away. The error is for the learner.
     [[nodiscard]] std::expected<Input, std::string> with_comment(const std::string& comment) const;
+    [[nodiscard]] Input with_time(std::chrono::system_clock::time_point moment) const;
     [[nodiscard]] Input with_schema_version(std::optional<std::uint64_t> version) const;
 
     std::string id() const { return std::string(value_["incidentId"].text()); }

@@ -1,6 +1,11 @@
 #include "incident/storage.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <atomic>
+#include <csignal>
 #include <fstream>
 
 #include "base/identifier.h"
@@ -53,6 +58,27 @@ std::optional<Input> load(const fs::path& path, Format format) {
     return report ? std::optional(std::move(*report)) : std::nullopt;
 }
 
+// All that a signal handler needs: it may neither allocate nor lock.
+struct PreparedMarker {
+    std::string path, text;
+};
+std::atomic<const PreparedMarker*> prepared_marker = nullptr;
+
+void leave_marker(int signal) {
+    const int error = errno;
+    // A fault that led here has left a better one.
+    if (const PreparedMarker* marker = prepared_marker.exchange(nullptr)) {
+        const int file = ::open(marker->path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+        if (file >= 0) {
+            (void)!::write(file, marker->text.data(), marker->text.size());
+            ::close(file);
+        }
+    }
+    errno = error;
+    // Its own action is back in place (SA_RESETHAND), so that the process ends as the system expects.
+    ::raise(signal);
+}
+
 }  // namespace
 
 bool Draft::legacy() const { return path.filename() == legacy_draft; }
@@ -83,10 +109,27 @@ void mark_crash(const fs::path& data, std::optional<std::uint64_t> schema_versio
     (void)write_json_with_timestamp(data / crash_marker, Input(Kind::NativePanic).with_schema_version(schema_version));
 }
 
+void watch_signals(const fs::path& data, std::optional<std::uint64_t> schema_version) {
+    const Input report = Input(Kind::NativePanic).with_schema_version(schema_version);
+    // The earlier one stays in memory: a signal may be reading it.
+    const bool first = !prepared_marker.exchange(new PreparedMarker{data / crash_marker, report.json().dump()});
+    if (!first) return;
+    static char stack[65'536];  // the fault may be a full stack
+    const stack_t alternate{.ss_sp = stack, .ss_flags = 0, .ss_size = sizeof stack};
+    ::sigaltstack(&alternate, nullptr);
+    struct sigaction action {};
+    action.sa_handler = leave_marker;
+    action.sa_flags = static_cast<int>(SA_RESETHAND | SA_ONSTACK);
+    for (const int signal : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT, SIGTRAP}) ::sigaction(signal, &action, nullptr);
+}
+
 std::optional<Input> take_crash(const fs::path& data) {
     auto report = load(data / crash_marker, Format::Current);
-    if (!report) report = load(data / legacy_crash_marker, Format::Legacy);
     std::error_code ignored;
+    // A signal's marker was written before its time was known.
+    const auto left = fs::last_write_time(data / crash_marker, ignored);
+    if (report) report = report->with_time(std::chrono::file_clock::to_sys(left));
+    if (!report) report = load(data / legacy_crash_marker, Format::Legacy);
     fs::remove(data / crash_marker, ignored);
     fs::remove(data / legacy_crash_marker, ignored);
     return report;

@@ -15,6 +15,9 @@ namespace incident {
 
 // Called on the faulting thread; never reports an error.
 void mark_crash(const std::filesystem::path& data, std::optional<std::uint64_t> schema_version);
+// From now on the kernel's fatal signals, and whatever ends in abort(), leave the marker as well. Called again, it
+// renews what the marker will say.
+void watch_signals(const std::filesystem::path& data, std::optional<std::uint64_t> schema_version);
 // The marker is gone afterwards, readable or not.
 std::optional<Input> take_crash(const std::filesystem::path& data);
 

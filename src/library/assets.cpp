@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 
 #include "base/base64.h"
 #include "files/staged_file.h"
@@ -16,6 +17,7 @@ namespace library::assets {
 namespace {
 
 constexpr std::size_t max_bytes = 10 * 1024 * 1024;
+constexpr auto kept_aside = std::chrono::days(30);
 constexpr std::size_t max_text = (max_bytes + 2) / 3 * 4;
 
 bool matches_type(std::string_view mime_type, std::string_view bytes) {
@@ -66,6 +68,28 @@ bool references_readable(sql::Connection& connection) {
         if (!answer || *answer != "ok") return false;
     }
     return true;
+}
+
+// Images that were set aside: back among the others, gone for good, or left for another day.
+Result<void> look_through(sql::Connection& connection, const std::filesystem::path& directory,
+                          const std::filesystem::path& aside, std::optional<bool>& readable) {
+    namespace fs = std::filesystem;
+    std::error_code error;
+    for (fs::directory_iterator entry(aside, error); !error && entry != fs::directory_iterator();
+         entry.increment(error)) {
+        const std::string name = entry->path().filename().string();
+        std::error_code failure;
+        if (!valid_hash(name) || !fs::is_regular_file(entry->symlink_status(failure))) continue;
+        TRY_LET(const bool wanted, referenced(connection, name));
+        if (wanted) {
+            fs::rename(entry->path(), directory / name, failure);
+        } else if (fs::file_time_type::clock::now() - entry->last_write_time(failure) > kept_aside && !failure) {
+            if (!readable) readable = references_readable(connection);
+            if (*readable) fs::remove(entry->path(), failure);
+        }
+        if (failure) return std::unexpected(LibraryError::file(failure));
+    }
+    return {};
 }
 
 }  // namespace
@@ -127,21 +151,32 @@ Result<void> remove_unreferenced(sql::Connection& connection, const std::filesys
     return {};
 }
 
-Result<void> recover(sql::Connection& connection, const std::filesystem::path& directory) {
+Result<void> recover(sql::Connection& connection, const std::filesystem::path& directory, Unused unused) {
+    namespace fs = std::filesystem;
+    const fs::path aside = directory / "unused";
     std::error_code error;
     std::optional<bool> readable;
-    std::filesystem::directory_iterator entry(directory, error);
-    for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+    if (unused == Unused::SetAside) TRY(look_through(connection, directory, aside, readable));
+    fs::directory_iterator entry(directory, error);
+    for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
         const std::string name = entry->path().filename().string();
-        if (!name.ends_with(".stage") && !valid_hash(name)) continue;
+        const bool interrupted = name.ends_with(".stage");
+        if (!interrupted && !valid_hash(name)) continue;
         std::error_code unknown;
-        if (!std::filesystem::is_regular_file(entry->symlink_status(unknown))) continue;
+        if (!fs::is_regular_file(entry->symlink_status(unknown))) continue;
         TRY_LET(const bool kept, referenced(connection, name));
         if (kept) continue;
         if (!readable) readable = references_readable(connection);
         if (!*readable) return {};
         std::error_code failure;
-        std::filesystem::remove(entry->path(), failure);
+        if (interrupted || unused == Unused::Remove) {
+            fs::remove(entry->path(), failure);
+        } else {
+            fs::create_directory(aside, failure);
+            // From now on: the file itself may be years old.
+            if (!failure) fs::last_write_time(entry->path(), fs::file_time_type::clock::now(), failure);
+            if (!failure) fs::rename(entry->path(), aside / name, failure);
+        }
         if (failure) return std::unexpected(LibraryError::file(failure));
     }
     if (error) return std::unexpected(LibraryError::file(error));

@@ -32,7 +32,14 @@ std::optional<std::string> read(const std::filesystem::path& directory, std::str
 
 [[nodiscard]] Result<void> remove_unreferenced(sql::Connection& connection, const std::filesystem::path& directory,
                                                const std::string& hash);
-// Removes every unreferenced file and what interrupted writes left behind.
-[[nodiscard]] Result<void> recover(sql::Connection& connection, const std::filesystem::path& directory);
+enum class Unused {
+    Remove,
+    // For the start: the database may be an older one than the images, and the right one may come back within days.
+    SetAside,
+};
+// Clears away every unreferenced file and what interrupted writes left behind. With SetAside, images that a row names
+// again are brought back, and only those that nobody has missed for 30 days are removed.
+[[nodiscard]] Result<void> recover(sql::Connection& connection, const std::filesystem::path& directory,
+                                   Unused unused = Unused::Remove);
 
 }  // namespace library::assets

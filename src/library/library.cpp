@@ -61,7 +61,7 @@ Result<Library> Library::open(sql::Connection& connection, const std::filesystem
         if (::mkdir(library.images_.c_str(), 0777) != 0) return std::unexpected(LibraryError::file(errno));
         TRY(files::sync_directory(data_directory));
     }
-    TRY(assets::recover(connection, library.images_));
+    TRY(assets::recover(connection, library.images_, assets::Unused::SetAside));
     TRY(downloads::check_files(connection, library.images_));
     return library;
 }

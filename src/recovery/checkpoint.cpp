@@ -139,17 +139,47 @@ Result<Manifest> verify(const fs::path& checkpoint) {
     return manifest;
 }
 
+bool database_missing(const fs::path& data) {
+    const fs::path database = data / "session.sqlite3";
+    std::error_code error;
+    const bool gone = !fs::exists(database, error) && !error;
+    if (!gone && (fs::file_size(database, error) != 0 || error)) return false;
+    const auto filled = [](const fs::path& folder) {
+        std::error_code absent;
+        return !fs::is_empty(folder, absent) && !absent;
+    };
+    return filled(data / "assets-v1") || has_checkpoint(data);
+}
+
+std::optional<Comparison> compare(const fs::path& data) {
+    const auto checkpoint = lookup(data, "latest");
+    if (!checkpoint) return std::nullopt;
+    std::error_code error;
+    const auto written = fs::last_write_time(*checkpoint / "manifest.json", error);
+    if (error) return std::nullopt;
+    const auto count = [](const fs::path& file) -> std::optional<Comparison::Contents> {
+        std::error_code absent;
+        if (!fs::exists(file, absent)) return std::nullopt;
+        auto connection = read_database(file);
+        if (!connection) return std::nullopt;
+        const std::string own = " FROM local_decks WHERE installer_digest IS NULL AND kind='deck'";
+        const auto decks = connection->first_integer("SELECT count(*)" + own);
+        const auto cards = connection->first_integer(
+            "SELECT count(*) FROM local_cards WHERE (scope,deck_id) IN (SELECT scope,id" + own + ")");
+        if (!decks || !cards) return std::nullopt;
+        return Comparison::Contents{decks->value_or(0), cards->value_or(0)};
+    };
+    return Comparison{std::chrono::file_clock::to_sys(written), count(*checkpoint / "session.sqlite3"),
+                      count(data / "session.sqlite3")};
+}
+
 Result<void> checkpoint_before_migration(const fs::path& data) {
     const fs::path database = data / "session.sqlite3";
     std::error_code error;
+    if (database_missing(data)) return std::unexpected("No database beside images or copies");
     const bool exists = fs::exists(database, error);
     if (error) return std::unexpected(Error::system(error.value()));
     if (!exists) return {};
-    // What is left of a damaged database. Taken for a new one, it would take the place of the last good copy, show the
-    // learner an empty library and have all images removed.
-    if (fs::file_size(database, error) == 0 && !fs::is_empty(data / "assets-v1", error) && !error) {
-        return std::unexpected("Empty database beside images");
-    }
 
     TRY_LET(auto source, read_database(database));
     TRY_LET(const std::uint64_t schema, schema_version(source));

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <expected>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -44,15 +46,32 @@ struct Manifest {
 // The newest schema that this program can use.
 inline constexpr std::uint64_t current_schema = 23;
 
+// The database is gone or emptied while images or copies of the profile are there. Taken for a new profile, it would
+// show an empty library and cost the learner everything else.
+bool database_missing(const std::filesystem::path& data);
+
 // Copies a profile of an older schema; does nothing for a current one or when there is none.
 [[nodiscard]] Result<void> checkpoint_before_migration(const std::filesystem::path& data);
 bool has_checkpoint(const std::filesystem::path& data);
+
+// What a restore would bring and cost. The numbers are missing where a database can't be read.
+struct Comparison {
+    struct Contents {
+        std::int64_t decks = 0, cards = 0;
+    };
+    std::chrono::system_clock::time_point taken;
+    std::optional<Contents> copy, profile;
+};
+std::optional<Comparison> compare(const std::filesystem::path& data);
 // True from a copy's completion until the interface has come up once on the migrated profile.
 bool awaiting_start(const std::filesystem::path& data);
 [[nodiscard]] Result<void> mark_started(const std::filesystem::path& data);
 
 // Puts the latest copy back in place of the profile, which is preserved beside it.
 [[nodiscard]] Result<void> restore(const std::filesystem::path& data);
+// For a running application, which has the profile open: the next start restores the copy.
+[[nodiscard]] Result<void> restore_later(const std::filesystem::path& data);
+bool take_restore_request(const std::filesystem::path& data);
 // Completes a restore that was interrupted. Called at every start, before anything else touches the profile.
 [[nodiscard]] Result<void> finish_pending_restore(const std::filesystem::path& data);
 

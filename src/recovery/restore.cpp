@@ -73,6 +73,13 @@ Result<void> restore(const fs::path& data) {
     return finish_pending_restore(data);
 }
 
+Result<void> restore_later(const fs::path& data) { return atomic_write(marker(data, "restore-asked"), "1"); }
+
+bool take_restore_request(const fs::path& data) {
+    std::error_code error;
+    return fs::remove(marker(data, "restore-asked"), error);
+}
+
 Result<void> finish_pending_restore(const fs::path& data) {
     TRY_LET(const bool pending, is_there(marker(data, "restore-pending")));
     if (!pending) return {};

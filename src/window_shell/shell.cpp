@@ -62,6 +62,12 @@ struct PendingReply {
 
 private:
     void send(std::string text) {
+        // One broken byte in a stored text, and the page would get no answer at all.
+        if (!g_utf8_validate(text.data(), static_cast<gssize>(text.size()), nullptr)) {
+            char* repaired = g_utf8_make_valid(text.data(), static_cast<gssize>(text.size()));
+            text = repaired;
+            g_free(repaired);
+        }
         Shell::post([context = context, reply = reply, text = std::move(text)] {
             JSCValue* value = jsc_value_new_string(context, text.c_str());
             webkit_script_message_reply_return_value(reply, value);

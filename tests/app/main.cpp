@@ -106,7 +106,8 @@ void answer_from(const Answers& answers, desktop::Surroundings& surroundings) {
     surroundings.present_incident = [answers](const std::filesystem::path&, const desktop::IncidentNotice& notice) {
         const auto answer = answers.ask_now(Json{{"incident", notice.message},
                                                  {"code", notice.report.json()["context"]["code"]},
-                                                 {"restore", notice.offers.restore},
+                                                 {"restore", notice.offers.restore.has_value()},
+                                                 {"meaning", notice.offers.restore},
                                                  {"report", notice.report.json()}});
         if (answer == "restore") return incident::Choice::Restore;
         return answer == "continue" ? incident::Choice::Continue : incident::Choice::Close;

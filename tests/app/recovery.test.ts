@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { closeSync, existsSync, mkdirSync, openSync, readdirSync, readFileSync, renameSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { startServer } from '../server/server.mjs'
@@ -96,6 +96,53 @@ test('an old profile is copied before its migration, and the copy can be put bac
   await app.restart(['--recovery'])
   expect(await lastAsked(1)).toMatchObject({ restore: true })
   expect(decks()).toEqual(['Испанский'])
+})
+
+test('a library whose database is missing is no new one', async () => {
+  app = await App.start()
+  await addDeck('Испанский', '01JGZ6W2K3M4N5P6Q7R8S9T0VA')
+  const images = () => readdirSync(join(app!.profile, 'assets-v1')).length
+  const before = images()
+  expect(before).toBeGreaterThan(0)
+  await app.kill()
+  const files = readdirSync(app.profile).filter((name) => name.startsWith('session.sqlite3'))
+  const moved = join(app.data, 'moved')
+  mkdirSync(moved)
+  for (const name of files) renameSync(join(app.profile, name), join(moved, name))
+  app.answer('close')
+  expect(await app.second()).toMatchObject({ status: 1 })
+  expect((await lastAsked(1)).incident).toContain('не найден')
+  for (const name of files) renameSync(join(moved, name), join(app.profile, name))
+  await app.restart()
+  expect(decks()).toEqual(['Испанский'])
+  expect(images()).toBe(before)
+})
+
+test('a page of the database that turns out damaged offers the copy', async () => {
+  app = await App.start()
+  await addDeck('Испанский', '01JGZ6W2K3M4N5P6Q7R8S9T0VA')
+  await app.kill()
+  app.sql('DROP TABLE local_archive_learning_maps; PRAGMA user_version=22')
+  await app.restart()
+  await expect.poll(() => existsSync(join(app!.profile, 'migration-recovery-v1', 'awaiting-start'))).toBe(false)
+  await app.kill()
+  const [page] = app
+    .sql("PRAGMA wal_checkpoint(TRUNCATE); SELECT rootpage FROM sqlite_schema WHERE name='local_cards'")
+    .slice(-1)
+  const [size] = app.sql('PRAGMA page_size')
+  const file = openSync(join(app.profile, 'session.sqlite3'), 'r+')
+  writeSync(file, Buffer.alloc(Number(size), 0xff), 0, Number(size), (Number(page) - 1) * Number(size))
+  closeSync(file)
+
+  await app.restart()
+  const notice = await lastAsked(1)
+  expect(notice).toMatchObject({ restore: true })
+  expect(notice.incident).toContain('повреждён')
+  expect(notice.meaning).toContain('колод: 1, карточек: 0')
+  app.answer('restore')
+  await app.ended()
+  await app.restart()
+  await app.find('text=Испанский')
 })
 
 test('a report is sent without credentials and answers its number', async () => {

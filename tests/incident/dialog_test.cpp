@@ -154,7 +154,7 @@ TEST(IncidentDialog, KeepsAReportUntilItWasSent) {
     session::transport::use_server({"https://127.0.0.1:1", server.server.certificates});
 
     const auto choice = present(
-        data, report, {.restore = true, .go_on = true},
+        data, report, {.restore = "Копия сделана вчера.", .go_on = true},
         {{"Посмотреть данные",
           [&](const Hand& hand) {
               gtk_entry_set_text(GTK_ENTRY(hand.comment()), "Открывал колоду");
@@ -194,16 +194,21 @@ TEST(IncidentDialog, KeepsAReportUntilItWasSent) {
     EXPECT_EQ(incident::send(report_asking).error(), "Не удалось получить номер отчёта.");
 }
 
-TEST(IncidentDialog, AnswersRestoreAndContinue) {
+TEST(IncidentDialog, RestoresOnlyWhenAskedTwice) {
     need_screen();
     const test::TemporaryDirectory data;
     const incident::Input report(incident::Kind::ProfileOpen);
-    for (const auto& [button, expected] : {std::pair("Восстановить копию", incident::Choice::Restore),
-                                           std::pair("Продолжить запуск", incident::Choice::Continue)}) {
-        EXPECT_EQ(present(data, report, {.restore = true, .go_on = true},
-                          {{button, [&](const Hand& hand) { hand.press(button); }}}),
-                  expected);
-    }
+    const incident::Offers offers{.restore = "Копия сделана вчера.", .go_on = true};
+    const auto press = [](const char* button) { return [button](const Hand& hand) { hand.press(button); }; };
+    const Step ask{"Продолжить запуск", press("Восстановить копию…")};
+    EXPECT_EQ(present(data, report, offers, {ask, {"Копия сделана вчера.", [](const Hand& hand) {
+                                                       hand.picture("incident-restore");
+                                                       hand.press("Восстановить копию");
+                                                   }}}),
+              incident::Choice::Restore);
+    EXPECT_EQ(present(data, report, offers,
+                      {ask, {"Копия сделана вчера.", press("Отмена")}, {"", press("Продолжить запуск")}}),
+              incident::Choice::Continue);
 }
 
 }  // namespace

@@ -1,5 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
 
 #include <fstream>
 
@@ -63,6 +67,22 @@ TEST(IncidentReport, TellsInWhichStageItsThreadWas) {
 
     EXPECT_EQ(Input(Kind::ProfileOpen).with_code("no_space").json()["context"]["code"], Json("no_space"));
     EXPECT_EQ(Input(Kind::ProfileOpen).with_code("invented").json()["context"]["code"], Json("profile_open_failed"));
+}
+
+TEST(IncidentStorage, ASignalLeavesItsMark) {
+    const test::TemporaryDirectory data;
+    const pid_t child = ::fork();
+    if (child == 0) {
+        incident::watch_signals(data, 23);
+        ::raise(SIGSEGV);
+        ::_exit(0);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGSEGV);
+    const auto crash = incident::take_crash(data);
+    ASSERT_TRUE(crash);
+    EXPECT_EQ(crash->json()["schemaVersion"], Json(23));
 }
 
 TEST(IncidentStorage, TakesACrashOnceAndKeepsDraftsForAWeek) {

@@ -111,6 +111,34 @@ TEST(Assets, RemovesOnlyWhatNobodyNeeds) {
     EXPECT_TRUE(std::filesystem::exists(profile.directory.path() / "session.sqlite3"));
 }
 
+TEST(Assets, AStartSetsImagesAsideForTheDatabaseThatMayComeBack) {
+    test::Profile profile;
+    const std::filesystem::path directory = profile.directory.path() / "assets-v1";
+    std::filesystem::create_directory(directory);
+    const std::string hash = store::fingerprint("card");
+    write(directory / hash, "card");
+    const auto age = [](const std::filesystem::path& path, int days) {
+        std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() - std::chrono::days(days));
+    };
+    const auto start = [&] { test::must(assets::recover(profile.connection(), directory, assets::Unused::SetAside)); };
+    age(directory / hash, 400);
+    start();
+    EXPECT_FALSE(std::filesystem::exists(directory / hash));
+    start();
+    profile.run("INSERT INTO local_assets VALUES (?,'A',?,'image/png',4)", profile.scope, hash);
+    start();
+    EXPECT_EQ(assets::verified_bytes(directory, hash), "card");
+
+    profile.run("DELETE FROM local_assets");
+    start();
+    age(directory / "unused" / hash, 29);
+    start();
+    EXPECT_TRUE(std::filesystem::exists(directory / "unused" / hash));
+    age(directory / "unused" / hash, 31);
+    start();
+    EXPECT_FALSE(std::filesystem::exists(directory / "unused" / hash));
+}
+
 TEST(Assets, KeepsImagesWhenADamagedDatabaseCannotTellWhichAreUsed) {
     test::Profile profile;
     const auto directory = profile.directory.path() / "local-library-images";

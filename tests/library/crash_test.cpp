@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
@@ -110,7 +111,9 @@ TEST(Crash, LosesNoAnsweredEdit) {
             EXPECT_TRUE(library::assets::verified(library.images(), must(images.text(0)), must(images.integer(1))));
             ++files;
         }
-        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(library.images()), {}), files);
+        EXPECT_EQ(std::count_if(std::filesystem::directory_iterator(library.images()), {},
+                                        [](const auto& entry) { return entry.is_regular_file(); }),
+                  files);
 
         const Step last = step(answered - 1);
         const Json again = must(library::edit(must(library.workspace(connection, who)), last.operation, last.change));

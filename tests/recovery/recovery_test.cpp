@@ -156,6 +156,19 @@ TEST_F(RecoveryTest, DoesNotTakeAnEmptiedDatabaseForANewOne) {
     EXPECT_EQ(note(), "older");
 }
 
+TEST_F(RecoveryTest, AMissingDatabaseIsNoNewProfile) {
+    const fs::path file = data / "session.sqlite3";
+    EXPECT_FALSE(recovery::database_missing(data));
+    write_profile(23, "live");
+    const std::string image = add_image("picture");
+    EXPECT_FALSE(recovery::database_missing(data));
+    fs::rename(file, data / "moved");
+    EXPECT_TRUE(recovery::database_missing(data));
+    EXPECT_FALSE(recovery::checkpoint_before_migration(data));
+    fs::rename(data / "moved", file);
+    EXPECT_TRUE(recovery::checkpoint_before_migration(data));
+}
+
 // A copy that was put back is no write-ahead database yet: a kill while it becomes one leaves a journal to take back.
 TEST_F(RecoveryTest, TakesBackWhatAKilledStartLeftHalfWritten) {
     write_profile(22, "whole");
