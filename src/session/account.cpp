@@ -95,7 +95,7 @@ Result<Json> LocalSession::account_library(const AccountKey& key, library::Comma
         if (!verified_identity_ || !verified_identity_->matches_key(key)) return std::unexpected(forbidden);
         return *run_draft(command, verified_identity_->user, verified_identity_->workspace);
     }
-    TRY_LET(const auto data, vault_.read());
+    TRY_LET(const auto data, vault_.recent());
     if (!data) return std::unexpected(LocalError::VaultUnavailable);
     if (!data->active) return std::unexpected(forbidden);
     TRY_LET(const Verified verified, verify(*data->active));

@@ -215,8 +215,12 @@ Result<Json> Session::authorized_with(const Send& send) {
                 return open;
             }));
     if (!open) return std::unexpected(SessionError::unauthorised());
-    TRY_LET(VaultData data, vault_data());
-    if (!data.active) return std::unexpected(SessionError::unauthorised());
+    TRY_LET(auto stored, with_local([](LocalSession& local) -> Result<std::optional<VaultData>> {
+                TRY_LET(auto data, local.vault().recent());
+                return data;
+            }));
+    if (!stored || !stored->active) return std::unexpected(SessionError::unauthorised());
+    VaultData& data = *stored;
 
     const auto time = with_local([&](LocalSession& local) -> Result<std::uint64_t> {
         TRY_LET(const Verified verified, local.verify(*data.active));

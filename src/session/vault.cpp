@@ -81,6 +81,9 @@ private:
 // The library waits for these.
 constexpr std::chrono::seconds answer_time{5};
 
+// The window asks for the session's state more often, and that always reads: a keyring locked meanwhile is noticed.
+constexpr std::chrono::seconds recent_time{3};
+
 LocalResult<Object<SecretService>> connect(const Patience& patience) {
     Object<SecretService> service(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, patience, nullptr));
     if (!service) return std::unexpected(LocalError::VaultUnavailable);
@@ -159,7 +162,24 @@ LocalResult<Vault> Vault::create(const std::filesystem::path& directory, std::st
 
 LocalResult<std::optional<VaultData>> Vault::read() const {
     const Patience patience(answer_time, nullptr);
-    return read_patiently(attributes(profile_, api_).get(), Prompt::Never, patience);
+    auto data = read_patiently(attributes(profile_, api_).get(), Prompt::Never, patience);
+    remember(data ? *data : std::nullopt);
+    return data;
+}
+
+LocalResult<std::optional<VaultData>> Vault::recent() const {
+    {
+        const std::lock_guard lock(recent_->mutex);
+        const auto age = std::chrono::steady_clock::now() - recent_->time;
+        if (recent_->data && age < recent_time) return recent_->data;
+    }
+    return read();
+}
+
+void Vault::remember(std::optional<VaultData> data) const {
+    const std::lock_guard lock(recent_->mutex);
+    recent_->data = std::move(data);
+    recent_->time = std::chrono::steady_clock::now();
 }
 
 LocalResult<std::optional<VaultData>> Vault::read_for_login(const std::atomic_bool* closing) const {
@@ -174,6 +194,7 @@ LocalResult<std::optional<VaultData>> Vault::read_for_login(const std::atomic_bo
 }
 
 LocalResult<void> Vault::write(const VaultData& data) const {
+    remember(std::nullopt);
     const std::string text = data.text();
     const Attributes named = attributes(profile_, api_);
     const Secret secret(secret_value_new(text.data(), static_cast<gssize>(text.size()), "application/json"));
@@ -182,6 +203,7 @@ LocalResult<void> Vault::write(const VaultData& data) const {
     Problem problem;
     if (secret_service_store_sync(service.get(), &schema, named.get(), SECRET_COLLECTION_DEFAULT,
                                   "Сорвела — сессия устройства", secret.get(), patience, problem)) {
+        remember(data);
         return {};
     }
     return std::unexpected(g_error_matches(problem.error, SECRET_ERROR, SECRET_ERROR_IS_LOCKED)

@@ -85,7 +85,7 @@ TEST_F(Device, RefusesWhatNeedsAnAccount) {
     const char* commands[] = {
         "{'type': 'sync', 'request': {'type': 'state'}}",
         "{'type': 'downloads', 'request': {}}",
-        "{'type': 'program', 'request': {}}",
+        "{'type': 'program', 'request': {'type': 'read', 'id': 'p'}}",
         "{'type': 'learning', 'request': {'type': 'pending_decks'}}",
         "{'type': 'mutate', 'operation': '', 'change': {'kind': 'route'}}",
     };
