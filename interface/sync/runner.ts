@@ -14,7 +14,7 @@ export interface Downloads extends Catalog {
 export interface RunnerHost {
   gate: ServerGate
   exchange: SyncExchange
-  downloads?: Downloads
+  downloads: Downloads
   /** Brings what was learned on other devices. */
   importLearning?: () => Promise<void>
   /** With a failure comes the stage that it ended. */
@@ -100,17 +100,15 @@ export class SyncRunner {
     if (status.phase === 'error') throw status.error
     gate.check()
 
-    if (downloads) {
-      enter('catalog')
-      await refreshCatalog(downloads, () => gate.check())
-      this.hadCatalog = true
-      gate.check()
+    enter('catalog')
+    await refreshCatalog(downloads, () => gate.check())
+    this.hadCatalog = true
+    gate.check()
 
-      enter('downloads')
-      if (manual) await downloads.retryFailed()
-      await downloads.run()
-      gate.check()
-    }
+    enter('downloads')
+    if (manual) await downloads.retryFailed()
+    await downloads.run()
+    gate.check()
 
     if (importLearning) {
       enter('learning')

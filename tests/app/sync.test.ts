@@ -138,9 +138,9 @@ test('of a card that two devices changed, the learner chooses a version', async 
 
   await changeCard(home, 0, (card) => (card.title = 'Париж из дома'))
   await synchronise(home, 'Есть конфликты синхронизации')
+  const [main] = await home.windows()
   await home.click('text=Подробнее о синхронизации')
   await home.click('text=Париж из дома · открыть в новом окне')
-  const [main] = await home.windows()
   while ((await home.windows()).length < 2);
   await home.use((await home.windows()).find((handle) => handle !== main)!)
   await home.click('text=Синхронизация')
