@@ -173,3 +173,57 @@ test('says what happens while the server is away, and goes on by itself', async 
   await app.find('text=Нет проблем синхронизации')
   expect(JSON.stringify(server.do.state!(account))).toContain('Столицы Европы')
 })
+
+test('what is learned on one device goes on on another', async () => {
+  const [home, train] = (await Promise.all([startDevice(), startDevice()])) as [App, App]
+  await makeDeck(home, 2)
+  await signIn(home)
+  await signIn(train)
+  const shown = (app: App, text: string) => app.until((wanted) => document.body.innerText.includes(wanted), text)
+  const study = async (app: App) => {
+    await app.click('text=Столицы Европы')
+    await app.click('text=Учить')
+  }
+  const leave = async (app: App) => {
+    await app.click('text=Библиотека')
+    await synchronise(app)
+  }
+  const answer = async (app: App) => {
+    await app.eval(() => {
+      const prompt = document.querySelector('.question-panel__header h1')!.textContent!.trim()
+      const options = [...document.querySelectorAll<HTMLLabelElement>('.quiz__option')]
+      options.find((option) => option.innerText.trim() === prompt)!.click()
+    })
+    await app.click('text=Ответить')
+    await shown(app, 'Верно')
+  }
+
+  await study(home)
+  await shown(home, '1 / 4')
+  await home.click('[aria-label="Следующий шаг"]')
+  await shown(home, '2 / 4')
+  await home.click('[aria-label="Следующий шаг"]')
+  await home.find('.quiz__option')
+  await answer(home)
+  await leave(home)
+
+  await synchronise(train)
+  await study(train)
+  await shown(train, 'Верно')
+  await train.click('text=Дальше')
+  await train.find('.quiz__option')
+  await answer(train)
+  await train.click('text=Дальше')
+  await shown(train, 'Изучение колоды завершено')
+  await train.click('text=На страницу колоды')
+  await train.click('text=Запустить повторение: 2 вопроса')
+  await train.click('text=Показать ответ')
+  await train.click('.is-again')
+  await train.click('text=Показать ответ')
+  await leave(train)
+
+  await synchronise(home)
+  const review = { type: 'review', request: { type: 'queue', query: { deckId }, remember: false } }
+  const [rated] = (await library<{ items: { history: object[] }[] }>(home, review)).items
+  expect(rated).toMatchObject({ state: { version: 1, state: 'learning' }, history: [{ rating: 'again' }] })
+})
