@@ -8,6 +8,8 @@ import { accountMaterials } from '@/downloads/deviceMaterials'
 import { createLearning } from '@/learning/learning'
 import { LocalLibraryAdapter } from '@/material/localLibrary'
 import { LocalThumbnails } from '@/material/thumbnails'
+import { ProgramLearning } from '@/program/programLearning'
+import { errorCode, errorMessage } from '@/shared/errors'
 import { LibrarySync } from '@/sync/librarySync'
 import { createSyncDisplay } from '@/sync/syncDisplay'
 import type { Account } from './account'
@@ -42,6 +44,35 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
   })
   const sync: LibrarySync = new LibrarySync({ account, library, thumbnails })
 
+  const programs = new ProgramLearning({
+    send: async (request) => {
+      try {
+        return await localLibrary(identity, { type: 'program', request })
+      } catch (error) {
+        throw Object.assign(new Error(errorMessage(error), { cause: error }), { code: errorCode(error) })
+      }
+    },
+    remote: account.sync,
+    library: (id) => library.forProgram(id),
+    isActive,
+    isOnline: () => account.online,
+    flush: async () => {
+      try {
+        await sync.flush()
+      } catch (error) {
+        sync.run()
+        throw error
+      }
+    },
+    invalidate: () => library.reads.invalidate(),
+    revision: () => library.reads.revision,
+    accessLost: async (id) => {
+      const request = { type: 'deny_programs', ids: [id] }
+      if (await localLibrary<boolean>(identity, { type: 'downloads', request })) library.reads.invalidate()
+      sync.run()
+    },
+  })
+
   return {
     identity,
     account,
@@ -54,6 +85,7 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
       sync.run()
     }),
     device: accountMaterials(account, sync, builtInDeck(identity, library, isActive)),
+    programs,
     work: sync,
     sync: createSyncDisplay(sync),
   }

@@ -8,6 +8,7 @@ import type { DeviceActions } from '@/library/materials'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import type { LocalThumbnails } from '@/material/thumbnails'
 import type { DeckView, ProgramSummary } from '@/material/types'
+import type { ProgramLearning } from '@/program/programLearning'
 import type { Identity } from './bridge'
 
 /**
@@ -24,6 +25,8 @@ export interface Profile {
   /** Only for the library of an account. */
   account?: Account
   settings?: AccountSettings
+  /** Learning programs, which only an account has. */
+  programs?: ProgramLearning
   /** Its synchronisation, downloads and whatever else goes on beside the screens. */
   work?: LibraryWork
   /** Only for a library that is exchanged with other devices. */

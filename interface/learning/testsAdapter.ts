@@ -117,7 +117,7 @@ export function testFromEntry({ id, data }: TestEntry): TestState {
 }
 
 /** The fields of an action that the server replays it from. */
-function actionFields(state: TestState, action: TestAction) {
+export function testActionFields(state: TestState, action: TestAction) {
   if (!('attemptId' in action)) return {}
   const { attemptId } = action
   if (action.type !== 'confirm') return { attemptId }
@@ -205,7 +205,7 @@ export function createTestsAdapter(options: TestsAdapterOptions) {
     const at = secondsIso(utc)
     const next = applyTestAction(state, action, at)
     if (next !== state) {
-      const payload = { deckId, routeId: state.routeId, at, ...actionFields(next, action) }
+      const payload = { deckId, routeId: state.routeId, at, ...testActionFields(next, action) }
       await commit(next, action.type, { workRevision, serverRevision: serverRevision ?? null }, payload)
     }
     return show(next)

@@ -288,6 +288,26 @@ export interface ProgramProjection {
   notesDeckId?: string | null
 }
 
+/** The program as this device shows it: the server's state with what was done since. */
+export interface ProgramState extends ProgramProjection {
+  /** Actions that the server hasn't applied yet. */
+  pending: number
+  /** Why they no longer fit the program. */
+  problem: string | null
+  workRevision: number
+  utc: number
+  aiBaseline: unknown
+  pendingFinalAiRetry?: true
+  /** The open review was done in the ordinary queue. */
+  externalReviewCompleted?: boolean
+}
+
+/** The route as the screens get it. */
+export interface ProgramRouteView extends ProgramRoute {
+  final_ai_sync_pending?: true
+  notes_sync_pending?: true
+}
+
 /** The questions a checkpoint may be made of. */
 export interface ReviewContext {
   items: (ReplayableItem & {

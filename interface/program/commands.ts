@@ -1,0 +1,122 @@
+import { newOperationId } from '@/desktop/identifiers'
+import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import type { TestState } from '@/learning/testEngine'
+import type { TestEntry } from '@/learning/testsAdapter'
+import { finishReview } from './checkpoints'
+import { markMissingDecks } from './missingDecks'
+import { programProblem, receiptProblem } from './problems'
+import type { Checkpoint, ProgramRoute, ProgramRun, ProgramState, ReviewContext, Transition } from './types'
+
+export type Send = <T>(request: Record<string, unknown>) => Promise<T>
+
+export interface ProgramHost {
+  /** A request to the programs on this device. */
+  send: Send
+  /** A request of the synchronisation to the server. */
+  remote: Send
+  /** The library as a program shows it. */
+  library(id: string): Pick<LocalLibraryAdapter, 'getViewCard' | 'editor'>
+  /** The account is open and its materials may be read. */
+  isActive(): boolean
+  isOnline(): boolean
+  /** Sends what waits for the server. */
+  flush(): Promise<unknown>
+  invalidate(): void
+  /** Reactive; rises whenever a program may have changed. */
+  revision(): number
+  accessLost(id: string): void
+}
+
+/** What an action is expected to do; shown until the server has answered. */
+export interface Prediction {
+  route: ProgramRoute
+  startedStudy?: ProgramRun
+  continuedStudy?: ProgramRun
+  /** Null ends the open review; without it the review stays. */
+  checkpoint?: Checkpoint | null
+}
+
+/** The parts of the program that an action works on, as they are after it. */
+interface Work {
+  study?: ProgramRun
+  test?: TestState
+  review?: Checkpoint
+  notesStudy?: unknown
+}
+
+export interface Receipt {
+  status: string
+  code?: string | null
+  program?: {
+    route: ProgramRoute | null
+    study: ProgramRun | null
+    review: Checkpoint | null
+    tests: TestEntry[] | null
+    transition?: Transition & { stale?: boolean; transition?: Transition }
+    sessionId?: string
+    runId?: string
+    aiOperation?: unknown
+  }
+}
+
+const pending: Receipt = { status: 'pending' }
+
+/** Reads programs and records what the learner does in them. */
+export class ProgramCommands {
+  constructor(readonly host: ProgramHost) {}
+
+  async read(id: string): Promise<ProgramState> {
+    const state = markMissingDecks(await this.host.send<ProgramState>({ type: 'read', id })) as ProgramState
+    if (!state.externalReviewCompleted || !state.route || !state.review) return state
+    const { route, transition, study } = await finishReview(state, state.route, state.review)
+    return { ...state, route, study, review: { ...state.review, transition } }
+  }
+
+  /** For an action, which has to fit the program. */
+  async readToAct(id: string): Promise<ProgramState> {
+    const state = await this.read(id)
+    if (state.problem) throw new Error(programProblem(state.problem))
+    return state
+  }
+
+  /** What reviews are made of; null when it isn't on this device, and only the server can tell what is due. */
+  async reviewContext(id: string): Promise<ReviewContext | null> {
+    type Answer = Omit<ReviewContext, 'learned'> & { learnedCards: ReviewContext['learned'] }
+    const answer = await this.host.send<Answer | null>({ type: 'review_context', id })
+    return answer && { items: answer.items, members: answer.members, learned: answer.learnedCards ?? {} }
+  }
+
+  /** Stores the action, and tells what the server made of it if it can be reached now. */
+  async commit(
+    id: string,
+    state: ProgramState,
+    action: string,
+    fields: Record<string, unknown>,
+    work: Work = {},
+    projection?: Prediction,
+    operation = newOperationId(),
+  ): Promise<Receipt> {
+    const { host } = this
+    if (!host.isActive()) throw new Error('Откройте программу снова.')
+    const payload = { programParticipationId: id, cycleId: state.route?.cycle.id ?? null, ...fields }
+    const change = { action, ...work, projection, workRevision: state.workRevision, payload }
+    await host.send({ type: 'commit', id, operation, change })
+    host.invalidate()
+    if (!host.isOnline()) return pending
+    try {
+      await host.flush()
+    } catch {
+      return pending
+    }
+    const receipt = await host.send<Receipt>({ type: 'receipt', id, operation })
+    host.invalidate()
+    if (receipt.status !== 'applied' && receipt.status !== 'pending') {
+      throw new Error(receiptProblem(receipt.code ?? null))
+    }
+    return receipt
+  }
+}
+
+/** Lets the server compare the review that it makes itself. */
+export const expectedCheckpoint = (checkpoint: Checkpoint | null) =>
+  checkpoint && { id: checkpoint.id, recallIds: checkpoint.items.map((item) => item.recall_id) }
