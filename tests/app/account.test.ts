@@ -90,12 +90,13 @@ test('a learner signs in with a library, works on without a connection and signs
 })
 
 test('one device ends the session of another, which says so and keeps its library', async () => {
+  await makeDeck('Испанский')
   await signIn()
   await app.find('text=Меню аккаунта')
   const { profile } = await status()
   const other = await start()
   await signIn(other)
-  await other.find('text=Меню аккаунта')
+  await shows('Испанский', other)
 
   await menu('Устройства', other)
   await other.until(() => document.querySelectorAll('.device').length === 2)
@@ -113,7 +114,9 @@ test('one device ends the session of another, which says so and keeps its librar
 
   await app.eval(() => window.dispatchEvent(new Event('online')))
   await app.find('.app-shell__notice')
-  await app.find('text=Войти в аккаунт')
+  await lacks('Испанский')
+  await signIn()
+  await shows('Испанский')
 })
 
 test('name, notifications, password and the account itself are changed on its page', async () => {

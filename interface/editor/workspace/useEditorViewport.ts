@@ -38,7 +38,9 @@ export function provideEditorViewport() {
   const viewport = shallowRef(measure())
   const change = shallowRef<ViewportChange>()
   const chosen = shallowRef<boolean | null>(null)
-  const fullScreen = computed(() => isFullScreen(viewport.value, chosen.value))
+  /** A card in a window of its own has no page behind it. */
+  const ownWindow = window.sorvelaSyncCardWindow !== undefined
+  const fullScreen = computed(() => ownWindow || isFullScreen(viewport.value, chosen.value))
   const windowSize = computed(() => ({ width: viewport.value.layoutWidth, height: viewport.value.layoutHeight }))
   const phone = computed(() => isPhoneWindow(viewport.value))
 
@@ -97,7 +99,7 @@ export function provideEditorViewport() {
     flat: computed(() => phone.value && windowSize.value.height <= 500 && windowSize.value.width > 500),
     fullScreen,
     /** The window is too small for anything else. */
-    forced: computed(() => isFullScreen(viewport.value, false)),
+    forced: computed(() => ownWindow || isFullScreen(viewport.value, false)),
     toggleFullScreen: () => (chosen.value = !fullScreen.value),
     shellStyle,
   }
