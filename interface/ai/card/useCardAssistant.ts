@@ -82,7 +82,8 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
     const nodeId = session.editingNodeId.value
     const selection = document.getSelection()
     const inside = !!root && !!selection?.rangeCount && root.contains(selection.getRangeAt(0).commonAncestorContainer)
-    if (!root || !nodeId || !inside) return
+    // Without the caret a text is drawn anew, which ends a selection in it that still counts.
+    if (!root || !nodeId || !inside || document.activeElement !== root) return
     const index = indexText(root)
     const span = selection.isCollapsed ? null : spanOfRange(index, selection.getRangeAt(0))
     const cell = text.cell.value

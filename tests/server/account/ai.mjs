@@ -43,6 +43,13 @@ function completeTarget(workspace, target = {}) {
   }
 }
 
+/** The other cards of the deck. */
+const neighboursOf = (workspace, { card_id, root_deck_id }) =>
+  workspace
+    .all('card', root_deck_id)
+    .filter(({ id }) => id !== card_id)
+    .map(({ id, data }) => ({ id, title: data.bundle?.title ?? data.title ?? '' }))
+
 const historyTarget = ({ workspace_id, root_deck_id }) => (root_deck_id ? { workspace_id, root_deck_id } : null)
 
 /** "target[deck_id]" and its like, as an object. */
@@ -111,7 +118,7 @@ const repeatScope = (snapshot) =>
         kind: snapshot.target ? 'table_cell' : 'selection',
         table_cell: snapshot.target ?? snapshot.selection.table_cell ?? null,
         selection: snapshot.selection ?? null,
-        source_fingerprint: snapshot.selection?.source_fingerprint ?? null,
+        source_fingerprint: snapshot.source_fingerprint ?? snapshot.selection?.source_fingerprint ?? null,
       }
     : null
 
@@ -239,11 +246,11 @@ function operationOf({ service, workspace, params }) {
 const ended = { can_cancel: false, can_remove_from_history: true }
 
 /** Each look takes the work one step further. */
-export function advance(operation) {
+export function advance(operation, neighbours) {
   if (operation.status === 'queued') Object.assign(operation, { status: 'running', can_cancel: false })
   else if (operation.status === 'running') {
     const spent = { status: 'completed', units_state: null, units_spent: operation.unit_price }
-    Object.assign(operation, spent, ended, answerOf(operation))
+    Object.assign(operation, spent, ended, answerOf(operation, neighbours))
   }
   return view(operation)
 }
@@ -300,7 +307,13 @@ export const routes = [
   [`POST ${at}/recover`, recover],
   [`GET ${at}/operations`, list],
   [`GET ${at}/statistics`, statistics],
-  [`GET ${one}`, (context) => ({ data: advance(operationOf(context)) })],
+  [
+    `GET ${one}`,
+    (context) => {
+      const operation = operationOf(context)
+      return { data: advance(operation, neighboursOf(context.workspace, operation.target)) }
+    },
+  ],
   [
     `DELETE ${one}/history`,
     (context) => {

@@ -1,4 +1,5 @@
 // What the pretended AI answers: short, in Russian, and complete in the sense of each command.
+import { checksum } from '../canonical.mjs'
 import { newId } from '../ids.mjs'
 
 const repeated = (count, make) => Array.from({ length: Math.max(1, Number(count) || 1) }, (_, at) => make(at + 1))
@@ -23,6 +24,48 @@ const rewritten = ({ snapshot }) => ({
   result: { source: snapshot?.blocks?.[0] ?? null, selection: snapshot?.selection ?? null },
   suggestions: suggested({ html: '<p>Та же мысль, сказанная короче и проще.</p>' }),
 })
+
+const row = (header, ...texts) => ({ header, cells: texts.map((html) => ({ html })) })
+
+/** The words of a text as devices count them. */
+const wordsOf = (html) =>
+  html
+    .replace(/<br>|<\/(p|li|h\d)>/g, ' ')
+    .replace(/<[^>]+>/g, '')
+    .replace(/\s+/g, ' ')
+    .trimStart()
+
+/** Makes the first word of the card a link to another card of its deck. */
+function links(snapshot, [first, ...others]) {
+  const source = snapshot?.link_sources?.find(({ editable, html }) => editable && wordsOf(html).trim())
+  const named = (card) => ({ reference_key: `direct:${card.id}`, title: card.title, reason: 'Тоже об этом.' })
+  const [quote] = source ? wordsOf(source.html).split(' ') : []
+  const { node_id, row_id = null, column_id = null } = source ?? {}
+  const place = { node_id, row_id, column_id, start: 0, end: quote?.length, prefix: '' }
+  return {
+    result: { related_cards: others.slice(0, 2).map(named) },
+    suggestions: source && first ? suggested({ card_link: { ...named(first), quote, source: place } }) : [],
+  }
+}
+
+/** Adds a sentence to the first text, and says what it looked at. */
+function improvement(snapshot) {
+  const { sources = [], metadata, render_context, unsupported_types } = snapshot ?? {}
+  const fingerprint = ({ id, type, content = null, locked = false }) => checksum({ id, type, content, locked })
+  const text = sources.find(({ node, editable }) => editable && node.type === 'text')?.node
+  const content = { html: `${text?.content.html}<p>Вывод следует из сказанного.</p>` }
+  const edits = [{ node_id: text?.id, operation: 'replace_content', content }]
+  return {
+    result: {
+      improvement: {
+        metadata_fingerprint: checksum([metadata, render_context?.meta.cardReferences]),
+        unsupported_types,
+        sources: sources.map(({ node }) => ({ node_id: node.id, fingerprint: fingerprint(node) })),
+      },
+    },
+    suggestions: text ? suggested({ reason: 'Добавить вывод', edits }) : [],
+  }
+}
 
 const answers = {
   suggest_recall_questions: ({ parameters }) => ({
@@ -58,21 +101,22 @@ const answers = {
     result: {},
     suggestions: suggested({
       type: 'table',
-      rows: [
-        ['Понятие', 'Значение'],
-        ['Причина', 'То, что вызывает следствие'],
-      ],
+      rows: [row(true, 'Понятие', 'Значение'), row(false, 'Причина', 'То, что вызывает следствие')],
       description: 'Таблица понятий',
       warnings: [],
     }),
   }),
   generate_card_content: () => ({
     result: {},
-    suggestions: suggested({ type: 'text', role: 'summary', html: '<p>Краткое содержание карточки.</p>' }),
+    suggestions: suggested(
+      { type: 'text', role: 'summary', html: '<p>Краткое содержание карточки.</p>' },
+      { type: 'text', role: 'main', html: '<p>Основное объяснение с формулой \\(a^2 + b^2\\).</p>' },
+      { type: 'formula', latex: 'E = mc^2' },
+    ),
   }),
   fill_table_cell: (operation) => ({ ...rewritten(operation), suggestions: suggested({ text: 'Значение' }) }),
-  suggest_card_links: () => ({ result: { related_cards: [] }, suggestions: [] }),
-  suggest_improvement: () => ({ result: { improvement: {} }, suggestions: [] }),
+  suggest_card_links: ({ snapshot }, neighbours) => links(snapshot, neighbours),
+  suggest_improvement: ({ snapshot }) => improvement(snapshot),
   evaluate_card: () => ({
     result: {
       assessment: {
@@ -107,9 +151,9 @@ answers.explain_term = rewritten
 /** The eighteen commands. */
 export const types = Object.keys(answers)
 
-/** `operation` with the snapshot it was started with. */
-export const answerOf = (operation) => ({
+/** `operation` with the snapshot it was started with; `neighbours` are the other cards of its deck. */
+export const answerOf = (operation, neighbours = []) => ({
   outcome: 'success',
   result_available: true,
-  ...answers[operation.type](operation),
+  ...answers[operation.type](operation, neighbours),
 })

@@ -1,0 +1,188 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { startServer, type Server } from '../server/server.mjs'
+import { App } from './driver'
+import { cardId, deckId, makeDeck, mutate } from './material'
+
+let server: Server
+let app: App
+const card = cardId(7)
+
+beforeEach(async () => {
+  server = await startServer()
+  app = await App.start({ server })
+  await app.resize(1280, 900)
+  await app.invoke('session_login', { email: 'anna@example.org', password: 'secret' })
+  await app.eval(() => void window.dispatchEvent(new Event('online')))
+  await app.until(() => !document.body.innerText.includes('Войти в аккаунт'))
+})
+afterEach(async () => {
+  await app.close()
+  server.close()
+})
+
+async function makeCard() {
+  await makeDeck(app, 2)
+  const cell = (columnId: string, text: string) => ({ columnId, text, html: text && `<p>${text}</p>` })
+  const place = { x: 2, w: 40, z: 1 }
+  const nodes = [
+    {
+      ...place,
+      id: 'words',
+      type: 'text',
+      y: 2,
+      h: 12,
+      content: { format: 'html', html: '<p>Осло стоит на берегу <strong>фьорда</strong> и окружён лесом.</p>' },
+      style: {},
+    },
+    {
+      ...place,
+      id: 'values',
+      type: 'table',
+      y: 16,
+      h: 12,
+      content: {
+        columns: [{ id: 'a' }, { id: 'b' }],
+        rows: [
+          { id: 'head', cells: [cell('a', 'Страна'), cell('b', 'Столица')] },
+          { id: 'row', cells: [cell('a', 'Норвегия'), cell('b', '')] },
+        ],
+      },
+      style: { variant: 'simple', headerRow: true },
+    },
+  ]
+  const bundle = {
+    deckId,
+    title: 'Осло',
+    description: 'Где стоит столица Норвегии',
+    assignment: { version: 2, aspects: [{ key: 'place', requirement: 'Названа страна' }], sources: [] },
+    meta: { tags: [] },
+    document: {
+      schemaVersion: 2,
+      card: { orientation: 'landscape', width: 1340, height: 900, background: { color: 'white' } },
+      grid: { columns: 66, rowHeight: 20, gap: 0 },
+      nodes,
+    },
+    assets: [],
+    recallItems: [],
+    quizzes: [],
+  }
+  await mutate(app, { kind: 'card', action: 'create', id: card, expectedLocalRevision: 0, bundle })
+  // The other cards of the deck are what links lead to.
+  await app.until(() => {
+    document.querySelector<HTMLButtonElement>('.desktop-library-sync .btn')?.click()
+    return document.body.innerText.includes('Библиотека синхронизирована')
+  })
+}
+
+async function openCard() {
+  await app.click('text=Столицы Европы')
+  await app.click('text=Осло')
+  await app.until(() => document.querySelector('.card-workspace') !== null)
+}
+
+async function openPanel() {
+  await app.click('.ai-launcher')
+  await app.click('text=Закрепить справа')
+}
+
+/** What the author sees of the card. */
+const shownCard = () =>
+  app.eval(() => {
+    const text = document.querySelector<HTMLElement>('.workspace-page')!.innerText.replace(/\u00ad/g, '')
+    const count = (selector: string) => document.querySelectorAll(selector).length
+    const words = text.replace(/\s+/g, ' ')
+    return `${words} ссылок: ${count('.workspace-page a')} вопросов: ${count('.assessment-rail__entry')}`
+  })
+
+const messages = () => app.eval(() => document.querySelectorAll('.ai-message').length)
+
+async function ask(label: string) {
+  const before = await messages()
+  await app.click(`.ai-action__run[aria-label^="${label}"]`)
+  await app.until((count) => document.querySelectorAll('.ai-message').length > count, before)
+  // The window coming into sight is when the panel asks at once.
+  await app.until(() => {
+    const last = [...document.querySelectorAll('.ai-answer')].at(-1)
+    if (last?.getAttribute('aria-busy') === 'false') return true
+    document.dispatchEvent(new Event('visibilitychange'))
+    return false
+  })
+}
+
+/** Takes the newest answer over, whole. */
+async function apply() {
+  await app.until(() => {
+    const last = [...document.querySelectorAll('.ai-answer')].at(-1)!
+    for (const box of last.querySelectorAll<HTMLInputElement>('.checkbox:not(:checked, :disabled)')) box.click()
+    const button = last.querySelector<HTMLButtonElement>('.ai-actions__apply')
+    if (!button || button.disabled) return false
+    button.click()
+    return true
+  })
+}
+
+test('every answer changes the card, and is taken back with one step', { timeout: 180_000 }, async () => {
+  await makeCard()
+  await openCard()
+  await openPanel()
+  const original = await shownCard()
+
+  const takesOver = async (label: string, expected: string) => {
+    await ask(label)
+    await apply()
+    await expect.poll(shownCard, { message: label }).toContain(expected)
+    await app.click('text=Отменить')
+    await expect.poll(shownCard, { message: label }).toBe(original)
+  }
+  const unselect = () => app.mouse('.workspace-page', { dx: 380, dy: 200 })
+
+  for (const [label, expected] of [
+    ['Предложи таблицу', 'То, что вызывает следствие'],
+    ['Предложи диаграмму', 'Следствие'],
+    ['Предложи улучшение', 'Вывод следует из сказанного.'],
+    ['Предложи ссылки', 'ссылок: 1'],
+    ['Предложи вопрос', 'вопросов: 1'],
+    ['Предложи тест', 'вопросов: 1'],
+    ['Сгенерируй карточку', 'Краткое содержание карточки.'],
+  ] as const) {
+    await takesOver(label, expected)
+    await unselect()
+  }
+
+  const answer = 'Та же мысль, сказанная короче и проще.'
+  for (const label of ['Сократи текст', 'Упрости объяснение', 'Дополни текст', 'Углуби объяснение', 'Приведи пример']) {
+    await app.mouse('[data-card-node-id="words"]')
+    await takesOver(label, answer)
+  }
+
+  // Of a fragment only the fragment changes.
+  const markWord = async () => {
+    await app.openBlock('[data-card-node-id="words"]')
+    await app.eval(() => {
+      const word = document.querySelector('[data-card-node-id="words"] strong')!
+      document.getSelection()!.selectAllChildren(word)
+    })
+    await app.until(() => document.querySelector('.ai-footer')!.textContent!.includes('Объясни термин'))
+  }
+  await markWord()
+  await takesOver('Объясни термин', answer)
+  await markWord()
+  await takesOver('Сократи текст', `Осло стоит на берегу ${answer} и окружён лесом.`)
+
+  const cell = (column: string) =>
+    `[data-card-node-id="values"] [data-row-id="row"][data-column-id="${column}"] [contenteditable]`
+  const enterCell = async (column: string) => {
+    await app.openBlock('[data-card-node-id="values"]')
+    await app.click(cell(column))
+  }
+  await enterCell('b')
+  await takesOver('Заполни ячейку', 'Значение')
+  await enterCell('a')
+  await takesOver('Упрости объяснение', answer)
+
+  await unselect()
+  await ask('Проверь карточку')
+  expect(await app.text('.ai-messages')).toContain('Рекомендации по карточке')
+  await ask('Измени оформление')
+  expect(await app.text('.ai-messages')).toContain('Карточка уже хорошо оформлена.')
+})
