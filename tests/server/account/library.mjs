@@ -20,7 +20,9 @@ function entry(workspace, deck) {
     id: deck.id,
     line_id: data.lineId,
     kind: data.kind,
-    type: own ? 'workspace' : 'market',
+    // Whoever may study a deck of the catalog has acquired it.
+    type: 'workspace',
+    purchase_id: own ? null : `purchase of ${deck.id}`,
     title: data.title,
     description: data.description,
     folder_id: data.folderId,
@@ -82,23 +84,28 @@ export const routes = [
   ],
 ]
 
+/** An edit of the catalog, as `change` makes it for a user. */
+async function catalogChange(service, kind, id, action, payload) {
+  await service.actions.change(service, service.catalogOwner, kind, id, action, payload)
+  if (kind === 'deck' && action === 'create') service.catalog.living('deck', id).data.editable = false
+  // Devices compare numbers of the catalog with those of the workspace.
+  for (const { workspace } of service.users.values()) {
+    workspace.sequence = Math.max(workspace.sequence, service.catalog.sequence)
+  }
+}
+
 export const actions = {
+  catalogChange,
   /**
    * Puts a deck into everybody's catalog: {id?, title, description?, cards: [{id?, title, …members of a bundle}]}.
    * Images: `assetRefs` of a card with their `base64`.
    */
   async catalogDeck(service, { id = newId(), title, description = null, cards = [] }) {
-    const add = (kind, entity, payload) =>
-      service.actions.change(service, service.catalogOwner, kind, entity, 'create', payload)
-    await add('deck', id, { deckKind: 'deck', lineId: newId(), title, description })
+    await catalogChange(service, 'deck', id, 'create', { deckKind: 'deck', lineId: newId(), title, description })
     for (const { id: cardId = newId(), assetRefs = [], ...bundle } of cards) {
       const empty = { assets: [], recallItems: [], quizzes: [], links: [], meta: { tags: [] } }
-      await add('card', cardId, { bundle: { ...empty, ...bundle, id: cardId, deckId: id }, assetRefs })
-    }
-    service.catalog.living('deck', id).data.editable = false
-    // Devices compare numbers of the catalog with those of the workspace.
-    for (const { workspace } of service.users.values()) {
-      workspace.sequence = Math.max(workspace.sequence, service.catalog.sequence)
+      const payload = { bundle: { ...empty, ...bundle, id: cardId, deckId: id }, assetRefs }
+      await catalogChange(service, 'card', cardId, 'create', payload)
     }
     return id
   },

@@ -52,6 +52,8 @@ export class Service {
       renderThumbnails: false,
       renameResultRoutes: false,
       leaseSeconds: 604_800,
+      /** Bytes that devices may download; null: by the plan. */
+      downloadQuota: null,
       clock: 0,
     }
     this.generation = 1

@@ -35,6 +35,7 @@ function issue(service, session) {
     issued_at: now,
     expires_at: now + service.settings.leaseSeconds,
     ...remainingQuota(user),
+    ...(service.settings.downloadQuota !== null && { download_quota_bytes: service.settings.downloadQuota }),
   })
   return {
     access_token: pair.access,

@@ -1,0 +1,160 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { newId } from '../server/account/ids.mjs'
+import { startServer, type Server } from '../server/server.mjs'
+import { App } from './driver'
+
+const deckId = '01JGZ6W2K3M4N5P6D000000071'
+const cardId = (number: number) => `01JGZ6W2K3M4N5P6C00000007${number}`
+const account = 'anna@example.org'
+
+let server: Server
+let app: App
+beforeEach(async () => {
+  server = await startServer()
+  app = await App.start({ server })
+})
+afterEach(async () => {
+  await app.close()
+  server.close()
+})
+
+function picture(bytes = 20_000) {
+  const content = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), randomBytes(bytes)])
+  const bytesHash = createHash('sha256').update(content).digest('hex')
+  const about = { handle: 'a', assetId: newId(), mimeType: 'image/png' }
+  return { ...about, bytesHash, byteCount: content.length, base64: content.toString('base64') }
+}
+const text = (html: string) => ({
+  ...{ id: 'text', type: 'text', x: 2, y: 2, w: 40, h: 20, z: 1, style: { color: 'ink', fontSize: 'medium' } },
+  content: { format: 'html', html },
+})
+const card = (number: number, title: string) => ({
+  ...{ id: cardId(number), title, description: '' },
+  document: { schemaVersion: 2, card: { orientation: 'landscape' }, nodes: [text(`<p>${title} — планета</p>`)] },
+})
+let pictured: ReturnType<typeof picture>
+async function offerDeck() {
+  pictured = picture()
+  await server.do.catalogDeck!({
+    ...{ id: deckId, title: 'Планеты' },
+    cards: [{ ...card(1, 'Марс'), assetRefs: [pictured] }, card(2, 'Венера')],
+  })
+}
+/** Its author gives the first card another title and picture. */
+function changeDeck(title: string) {
+  pictured = picture()
+  const empty = { assets: [], recallItems: [], quizzes: [], links: [], meta: { tags: [] } }
+  const payload = { bundle: { ...empty, ...card(1, title), deckId }, assetRefs: [pictured] }
+  return server.do.catalogChange!('card', cardId(1), 'update', payload)
+}
+
+/** Looks for the server at once. */
+const look = () => app.eval(() => void window.dispatchEvent(new Event('online')))
+async function signIn() {
+  await app.invoke('session_login', { email: account, password: 'secret' })
+  await look()
+}
+const synchronise = () =>
+  app.until(() => {
+    const button = document.querySelector<HTMLButtonElement>('.desktop-library-sync .btn:enabled')
+    button?.click()
+    return button !== null
+  })
+const disconnect = async () => {
+  server.faults.push({ match: '*', times: 0, drop: 'before' })
+  await look()
+}
+
+const tile = 'article:has([aria-label="Действия: Планеты"])'
+const says = (text: string) =>
+  app.until((tile, text) => document.querySelector(tile)?.textContent?.includes(text), tile, text)
+async function choose(action: string) {
+  await app.click('[aria-label="Действия: Планеты"]')
+  await app.click(`text=${action}`)
+}
+
+const state = () => app.sql(`SELECT state||thumbnails_complete FROM local_deck_downloads WHERE deck_id='${deckId}'`)[0]
+const isHere = () => expect.poll(state, { timeout: 30_000 }).toBe('ready1')
+const cards = () => app.sql(`SELECT title FROM local_cards WHERE deck_id='${deckId}' ORDER BY id`).join()
+const hasPicture = () => existsSync(join(app.profile, 'assets-v1', pictured.bytesHash))
+
+test('a deck of the catalog is studied without a connection, leaves the device and comes back', async () => {
+  await offerDeck()
+  await signIn()
+  await isHere()
+  expect(hasPicture()).toBe(true)
+  await app.find('text=Библиотека синхронизирована')
+
+  await disconnect()
+  await app.restart()
+  await app.click('text=Планеты')
+  await app.find('[aria-label="Миниатюра карточки «Марс»"] img')
+  await app.click('text=Учить')
+  await app.find('text=Марс — планета')
+  await app.click('text=выйти из режима обучения')
+  await app.click('text=Выйти')
+  server.faults.length = 0
+  await look()
+
+  await app.click('text=Библиотека')
+  await choose('Удалить с устройства')
+  await app.click('.global-confirm .btn-danger, .global-confirm .btn-primary')
+  await says('Только онлайн')
+  expect([cards(), hasPicture()]).toEqual(['', false])
+  await choose('Скачать на устройство')
+  await isHere()
+  expect([cards(), hasPicture()]).toEqual(['Марс,Венера', true])
+})
+
+test('a kill at any step leaves the deck as it was, and the next start brings the new one', async () => {
+  await offerDeck()
+  await signIn()
+  await isHere()
+  const steps = [
+    ['POST /sync/downloads/*/snapshot', 0],
+    ['GET /sync/assets/*/bytes*', 0],
+    ['POST /sync/downloads/*/verify', 1],
+    ['POST /sync/downloads/*/thumbnails', 0],
+    ['POST /sync/downloads/*/verify', 2],
+  ] as const
+  let known = 'Марс'
+  for (const [match, skip] of steps) {
+    const title = `${match} ${skip}`
+    await changeDeck(title)
+    const fault = { match, skip, delay: 60_000 }
+    server.faults.push(fault)
+    await synchronise()
+    await expect.poll(() => server.faults, { timeout: 20_000 }).toEqual([])
+    await app.kill()
+    expect([`${known},Венера`, `${title},Венера`]).toContain(cards())
+    expect(app.sql('PRAGMA foreign_key_check')).toEqual([])
+
+    await app.restart()
+    await expect.poll(cards, { timeout: 30_000 }).toBe(`${title},Венера`)
+    await isHere()
+    expect(hasPicture()).toBe(true)
+    known = title
+  }
+}, 180_000)
+
+test('a deck that can not be kept says why, and comes when it can', async () => {
+  server.do.set!({ downloadQuota: 10_000 })
+  await offerDeck()
+  await signIn()
+  await says('Достигнут лимит загрузок')
+  server.do.set!({ downloadQuota: 1_000_000 })
+  await app.restart()
+  await synchronise()
+  await isHere()
+
+  server.do.withdraw!(account, deckId)
+  await synchronise()
+  await expect.poll(cards).toBe('')
+  server.do.restore!(account, deckId)
+  await synchronise()
+  await isHere()
+  expect(cards()).toBe('Марс,Венера')
+})
