@@ -4,7 +4,7 @@
 //   {"command": …, "now": seconds, "since": seconds}   a command of the library, at that time by the device's clock
 //   {"rows": "SELECT …"}                               the rows of a query whose first column is JSON
 //
-// Answers are {"ok": …} or {"error": {"code", "message"}}.
+// ACCOUNT is {"profile", "lease"} as the server issued them, and "issued_at". Answers are {"ok": …} or {"error": {"code", "message"}}.
 #include <cstdio>
 #include <iostream>
 #include <string>
@@ -37,8 +37,16 @@ Json answer(store::Store& store, const library::Library& library, library::Conte
 }  // namespace
 
 int main(int count, char** arguments) {
-    if (count != 5) {
-        std::fputs("usage: convergence_device FOLDER USER WORKSPACE DEVICE\n", stderr);
+    // The library's own errors hide what the database said.
+    const auto tell = [](void*, int code, const char* message) {
+        const int kind = code & 0xFF;
+        if (kind == SQLITE_NOTICE || kind == SQLITE_WARNING || kind == SQLITE_SCHEMA) return;
+        std::fprintf(stderr, "SQLite %d: %s\n", code, message);
+    };
+    sqlite3_config(SQLITE_CONFIG_LOG, static_cast<void (*)(void*, int, const char*)>(tell), nullptr);
+    const auto account = Json::parse(count == 3 ? arguments[2] : "");
+    if (!account) {
+        std::fputs("usage: convergence_device FOLDER ACCOUNT\n", stderr);
         return 2;
     }
     auto store = store::Store::open(arguments[1]);
@@ -52,10 +60,13 @@ int main(int count, char** arguments) {
         return 1;
     }
     library::Context context;
-    context.user_id = arguments[2];
-    context.workspace_id = arguments[3];
-    context.account = library::Context::Account{arguments[4], {}, 0};
+    const Json& profile = (*account)["profile"];
+    context.user_id = profile["user_id"].text();
+    context.workspace_id = profile["workspace_id"].text();
+    context.account = library::Context::Account{std::string(profile["device_id"].text()), (*account)["lease"],
+                                                (*account)["issued_at"].integer().value_or(0)};
     context.can_create = true;
+    context.download_quota = 1'000'000'000;
 
     for (std::string line; std::getline(std::cin, line);) {
         const auto request = Json::parse(line);

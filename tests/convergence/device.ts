@@ -2,8 +2,14 @@
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { createInterface } from 'node:readline'
+import { DownloadRunner } from '@/downloads/downloadRunner'
+import { DownloadThumbnails } from '@/downloads/downloadThumbnails'
+import { LocalThumbnails } from '@/material/thumbnails'
 import { SyncExchange } from '@/sync/exchange'
-import type { Send, SyncStatus } from '@/sync/requests'
+import { LearningImport } from '@/sync/learningImport'
+import type { Send } from '@/sync/requests'
+import { SyncRunner, type SyncPhase, type SyncStage } from '@/sync/runner'
+import { ServerGate } from '@/sync/serverGate'
 import { Device as Session } from '../server/device'
 import type { Server } from '../server/server.mjs'
 
@@ -37,9 +43,10 @@ export class LocalDevice {
   }
 
   private start() {
-    const { user_id, workspace_id, device_id } = this.session.issued.profile
+    const { profile, lease } = this.session.issued
+    const { issued_at } = JSON.parse(Buffer.from(lease.payload, 'base64').toString())
     mkdirSync(this.folder, { recursive: true })
-    const child = spawn(this.program, [this.folder, user_id, workspace_id, device_id])
+    const child = spawn(this.program, [this.folder, JSON.stringify({ profile, lease, issued_at })])
     this.child = child
     this.life++
     child.stdin.on('error', () => {}) // told by its end
@@ -85,7 +92,13 @@ export class LocalDevice {
     return this.tell({ rows: sql })
   }
 
-  readonly sync: Send = (request) => this.command({ type: 'sync', request })
+  private readonly family =
+    (type: string): Send =>
+    (request) =>
+      this.command({ type, request })
+  readonly sync = this.family('sync')
+  readonly learning = this.family('learning')
+  readonly review = this.family('review')
 
   /** A request to the server, as the native half sends it. */
   private readonly remote: Send = async ({ type, ...request }) => {
@@ -100,21 +113,48 @@ export class LocalDevice {
     return reply.body
   }
 
-  /** One synchronisation, as the user starts it. */
-  async synchronise(): Promise<SyncStatus> {
+  /** One synchronisation, as the user starts it: what was edited, and with `all` also downloads and learning. */
+  async synchronise(all: boolean): Promise<Outcome> {
     if (!this.child) this.start()
     const life = this.life
-    const exchange = new SyncExchange({
-      local: this.sync,
-      remote: this.remote,
-      isActive: () => this.child !== undefined && life === this.life,
+    const isActive = () => this.child !== undefined && life === this.life
+    const isOnline = () => true
+    const gate = new ServerGate({ remote: this.remote, isActive, isOnline })
+    const remote = gate.request
+    const exchange = new SyncExchange({ local: this.sync, remote, isActive })
+    const local = this.family('thumbnails')
+    // Nobody looks at the pictures.
+    const pictures = new LocalThumbnails({ local, render: async () => point, isActive, changed: () => {} })
+    const thumbnails = new DownloadThumbnails(pictures, local, remote, isActive)
+    const downloads = new DownloadRunner({
+      ...{ local: this.family('downloads'), remote, thumbnails, isActive, isOnline, onChange: () => {} },
     })
-    return exchange.run(true)
+    const learning = new LearningImport(this.learning, remote)
+    let outcome: Outcome = { phase: 'idle' }
+    const runner = new SyncRunner({
+      ...{ gate, exchange },
+      ...(all && { downloads, importLearning: () => learning.run().then(() => undefined) }),
+      onPhase: (phase, error, stage) => void (outcome = { phase, error, stage }),
+    })
+    await runner.run(true)
+    return outcome
   }
 }
 
+export interface Outcome {
+  phase: SyncPhase
+  error?: any
+  stage?: SyncStage
+}
+
+const point = {
+  ...{ mimeType: 'image/png', width: 1, height: 1 },
+  base64: 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGP4DwABAQEAsTj2FAAAAABJRU5ErkJggg==',
+}
+
 function address(type: string, request: any): [method: string, path: string, body?: object] {
-  const image = new URLSearchParams(
+  const page = request.token ? { snapshotToken: request.token, offset: request.offset } : {}
+  const query = new URLSearchParams(
     Object.entries(request)
       .filter(([key, value]) => key !== 'id' && value !== undefined)
       .map(([key, value]) => [key, String(value)]),
@@ -140,9 +180,26 @@ function address(type: string, request: any): [method: string, path: string, bod
     case 'upload':
       return ['POST', '/assets/upload', { ...request.reference, base64: request.base64 }]
     case 'download':
-      return ['GET', `/assets/${request.id}?${image}`]
+      return ['GET', `/assets/${request.id}?${query}`]
     case 'download_bytes':
-      return ['GET', `/assets/${request.id}/bytes?${image}`]
+      return ['GET', `/assets/${request.id}/bytes?${query}`]
+    case 'library_page':
+      return ['GET', `/library?${query}`]
+    case 'program_library':
+      return ['GET', `/programs?${query}`]
+    case 'library_access':
+      return ['POST', '/library/access', { ids: request.ids }]
+    case 'download_snapshot':
+      return ['POST', `/downloads/${request.id}/snapshot`, page]
+    case 'download_verify':
+      return [
+        ...(['POST', `/downloads/${request.id}/verify`] as const),
+        { checksum: request.checksum, snapshotToken: request.token, after: request.after },
+      ]
+    case 'download_thumbnails':
+      return ['POST', `/downloads/${request.id}/thumbnails`, { targets: request.targets }]
+    case 'learning_snapshot':
+      return ['POST', `/learning/${request.id}/snapshot`, { ...page, review: true, reviewEligibility: true }]
     default:
       throw new Error(`unknown request ${type}`)
   }

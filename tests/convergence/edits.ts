@@ -161,7 +161,11 @@ export class Editing {
         ...{ schemaVersion: 2, card: { orientation: 'portrait' } },
         nodes: [this.node('Первый'), this.node('Второй', links)],
       },
-      ...{ assets: [], recallItems: chance.happens(0.5) ? [this.question()] : [], quizzes: [] },
+      ...{
+        assets: [],
+        recallItems: chance.happens(0.5) ? [this.question()] : [],
+        quizzes: chance.happens(0.5) ? [this.quiz(0)] : [],
+      },
     }
     return this.mutate({ kind: 'card', action: 'create', id: chance.id(), expectedLocalRevision: 0, bundle })
   }

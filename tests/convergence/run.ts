@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { Server } from '../server/server.mjs'
 import { LocalDevice, unavailable, type Trouble } from './device'
 import { Editing } from './edits'
+import { Learner } from './learner'
 import { Chance } from './random'
 import { Site } from './site'
 
@@ -30,6 +31,9 @@ export async function converge(server: Server, { seed, steps, program, log = () 
     ['А', 'Б', 'В'].map((name) => LocalDevice.signIn(name, program, join(folder, name), server, email)),
   )
   const people = devices.map((device) => new Editing(chance, device))
+  const learners = devices.map((device) => new Learner(chance, device))
+  // Learning needs the whole of each deck on the device, which takes most of the time.
+  const learning = seed % 3 === 0
   for (const device of devices) device.clock = chance.pick([0, 0, -7200, 3600, 90_000])
 
   async function edit() {
@@ -45,6 +49,16 @@ export async function converge(server: Server, { seed, steps, program, log = () 
   // Each seed has its own weather: where nothing completes, little meets.
   const bad = chance.pick([0.1, 0.5, 1, 2])
   const site = new Site(chance, server, email)
+
+  async function learn() {
+    const at = chance.below(devices.length)
+    try {
+      log(`${devices[at]!.name} ${await learners[at]!.any()}`)
+    } catch (error: any) {
+      log(`${devices[at]!.name} learns nothing: ${error.code} ${error.message}`)
+      if (error.code === 'local_storage' || error instanceof TypeError) throw error
+    }
+  }
 
   const trouble: Trouble = {
     async beforeRequest(device, type) {
@@ -77,21 +91,24 @@ export async function converge(server: Server, { seed, steps, program, log = () 
     for (const device of devices) device.trouble = trouble
     for (let step = 0; step < steps; step++) {
       const device = chance.pick(devices)
+      const learns = learning && step > steps / 3
       if (chance.happens(0.1)) {
         log(`the site: ${await site.any()}`)
+      } else if (learns && chance.happens(0.6)) {
+        await learn()
       } else if (chance.happens(0.7)) {
         await edit()
       } else if (chance.happens(0.1)) {
         await choose(device, chance, log).catch((error) => checkFailure(error))
       } else {
-        const { phase, error } = await device.synchronise()
-        log(`${device.name} synchronised: ${phase} ${error ? JSON.stringify(error) : ''}`)
+        const { phase, error, stage } = await device.synchronise(learning)
+        log(`${device.name} synchronised: ${phase} ${stage ?? ''} ${error ? `${error.code} ${error.message}` : ''}`)
         checkFailure(error)
       }
     }
     site.returnDecks()
     for (const device of devices) device.trouble = undefined
-    return await settled(server, email, devices, chance, log)
+    return await settled(server, email, devices, learning, chance, log)
   } finally {
     for (const device of devices) device.kill()
     rmSync(folder, { recursive: true })
@@ -103,12 +120,19 @@ function checkFailure(error: any) {
   if (error && !['unavailable', 'killed'].includes(error.code)) throw error
 }
 
-async function settled(server: Server, email: string, devices: LocalDevice[], chance: Chance, log: Options['log']) {
+async function settled(
+  server: Server,
+  email: string,
+  devices: LocalDevice[],
+  learning: boolean,
+  chance: Chance,
+  log: Options['log'],
+) {
   for (let round = 1, quiet = 0; quiet < 2; round++) {
     if (round > 12) return ['it never comes to rest', ...(await Promise.all(devices.map(waiting))).flat()]
     const before = server.do.state(email).sequence
     for (const device of devices) {
-      const { error } = await device.synchronise()
+      const { error } = await device.synchronise(learning)
       if (error) throw error
       await choose(device, chance, log)
     }
@@ -136,9 +160,15 @@ async function choose(device: LocalDevice, chance: Chance, log: Options['log']) 
     const { item, choices } = next
     const choice = chance.pick(choices)
     log!(`${device.name} chooses ${choice} for ${item.kind} ${item.id} (${item.reason})`)
-    await device.sync({
-      ...{ type: 'resolve', operation: item.operationId, choice, expected_revision: item.server.revision },
-      ...{ expected_local_sequence: item.localSequence, copy_id: choice === 'both' ? chance.id() : null },
+    const resolve = (choice: string) =>
+      device.sync({
+        ...{ type: 'resolve', operation: item.operationId, choice, expected_revision: item.server.revision },
+        ...{ expected_local_sequence: item.localSequence, copy_id: choice === 'both' ? chance.id() : null },
+      })
+    await resolve(choice).catch((error) => {
+      // Nothing of a withdrawn deck can be sent, so only the server's version is left.
+      if (error.code !== 'local_forbidden' || !item.canKeepServer) throw error
+      return resolve('server')
     })
   }
 }
@@ -226,7 +256,8 @@ async function faults(device: LocalDevice, expected: Holdings): Promise<string[]
     ...(await device.rows(`SELECT json_quote('lost '||sequence||' '||action||' '||entity_kind||' '||entity_id)
       FROM local_outbox o WHERE sync_retired=1 AND NOT EXISTS(SELECT 1 FROM local_outbox p WHERE p.scope=o.scope
       AND p.entity_kind=o.entity_kind AND p.entity_id=o.entity_id AND p.sequence<=o.sequence
-      AND p.sync_receipt->>'$.status' IN ('conflict','rejected'))`)),
+      AND p.sync_receipt->>'$.status' IN ('conflict','rejected'))
+      AND entity_id NOT IN (SELECT payload->>'$.resultRoute.id' FROM local_outbox WHERE action='result_route')`)),
   )
   const before = text(await device.rows(indexed))
   await device.command({ type: 'rebuild_search' })

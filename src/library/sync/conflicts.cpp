@@ -73,6 +73,14 @@ Result<void> show_selection(sql::Connection& connection, std::int64_t scope, Ref
     return {};
 }
 
+// A copy needs its deck, which may have been deleted here after the edit.
+Result<bool> can_copy(sql::Connection& connection, std::int64_t scope, const Refused& row) {
+    if (row.kind != "card" || !row.local["bundle"].is_object()) return false;
+    TRY_LET(const auto deck, connection.first_integer("SELECT 1 FROM local_decks WHERE scope=? AND id=?", scope,
+                                                      row.server["deckId"].text()));
+    return deck.has_value();
+}
+
 Result<Json> conflict_item(sql::Connection& connection, std::int64_t scope, Refused row) {
     if (row.kind == "review_event") {
         return item(row, nullptr,
@@ -97,9 +105,10 @@ Result<Json> conflict_item(sql::Connection& connection, std::int64_t scope, Refu
         if (row.local["action"].text() != "delete") TRY(show_selection(connection, scope, row));
     }
     const bool open = row.receipt["status"].text() == "conflict" && row.server["action"].text() == "upsert";
+    TRY_LET(const bool copy, can_copy(connection, scope, row));
     const Choices choices{.local = open && row.local["action"].text() != "create",
                           .server = !row.server.is_null(),
-                          .both = open && row.kind == "card" && row.local["bundle"].is_object()};
+                          .both = open && copy};
     return item(row, row.base, row.local, row.server, choices);
 }
 

@@ -131,16 +131,19 @@ Result<void> copy_local_card(sql::Transaction& transaction, std::int64_t scope, 
     return {};
 }
 
-// The route that a test put together lives only as long as the test, unless the server has it.
+// The route that a test put together lives only as long as the test, unless the server has it. Edits of the route would
+// be refused, and listed for ever.
 Result<void> drop_test(sql::Transaction& transaction, std::int64_t scope, std::string_view id) {
-    TRY(transaction->run("DELETE FROM local_routes WHERE scope=?1 AND id IN ("
-                         "SELECT json_extract(payload,'$.resultRoute.id') FROM local_outbox"
-                         " WHERE scope=?1 AND entity_kind='test_session' AND entity_id=?2"
-                         " AND action='result_route' AND sync_retired=1)"
-                         " AND NOT EXISTS (SELECT 1 FROM local_server_shadows s"
-                         " WHERE s.scope=local_routes.scope AND s.entity_kind='route' AND s.entity_id=local_routes.id"
-                         " AND json_extract(s.canonical_json,'$.action')='upsert')",
+#define ROUTE_OF_TEST(route)                                                                                           \
+    route " IN (SELECT json_extract(payload,'$.resultRoute.id') FROM local_outbox WHERE scope=?1"                       \
+          " AND entity_kind='test_session' AND entity_id=?2 AND action='result_route' AND sync_retired=1)"             \
+          " AND NOT EXISTS (SELECT 1 FROM local_server_shadows s WHERE s.scope=?1 AND s.entity_kind='route'"           \
+          " AND s.entity_id=" route " AND json_extract(s.canonical_json,'$.action')='upsert')"
+    TRY(transaction->run("UPDATE local_outbox AS o SET sync_retired=1 WHERE o.scope=?1 AND o.entity_kind='route'"
+                         " AND " UNSETTLED("o.") " AND " ROUTE_OF_TEST("o.entity_id"),
                          scope, id));
+    TRY(transaction->run("DELETE FROM local_routes AS r WHERE r.scope=?1 AND " ROUTE_OF_TEST("r.id"), scope, id));
+#undef ROUTE_OF_TEST
     TRY(transaction->run("DELETE FROM local_learning_test_work WHERE scope=? AND id=?", scope, id));
     return {};
 }

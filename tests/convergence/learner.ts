@@ -1,0 +1,89 @@
+// Studies, takes tests and reviews at random, through the code of the interface's own screens.
+import { createReviewAdapter } from '@/learning/reviewAdapter'
+import { createStudyAdapter } from '@/learning/studyAdapter'
+import { createTestsAdapter } from '@/learning/testsAdapter'
+import type { LocalDevice } from './device'
+import type { Chance } from './random'
+
+export class Learner {
+  private readonly study
+  private readonly tests
+  private readonly review
+
+  constructor(
+    private readonly chance: Chance,
+    private readonly device: LocalDevice,
+  ) {
+    const send = (request: any): Promise<any> => device.learning(request)
+    const library: any = {
+      getViewCard: async (id: string) => (await device.command({ type: 'card', id })).bundle,
+      getDeck: async () => ({ capabilities: { manageCustomRoutes: true } }),
+      deckCardIds: async (id: string) =>
+        (await device.command({ type: 'snapshot' })).cards
+          .filter(({ deckId }: any) => deckId === id)
+          .map((card: any) => card.id),
+    }
+    const nothing = () => {}
+    const made = { newId: () => chance.id(), newOperation: () => chance.uuid(), learningChanged: nothing }
+    this.study = createStudyAdapter({ send, library, ...made })
+    this.tests = createTestsAdapter({ send, library, materialChanged: nothing, ...made }).tests
+    this.review = createReviewAdapter((request: any): Promise<any> => device.review(request as any), nothing)
+  }
+
+  async any(): Promise<string> {
+    const { chance } = this
+    const { routes } = await this.device.command({ type: 'snapshot' })
+    if (!routes.length) return 'nothing to learn'
+    const { id, deckId } = chance.pick<{ id: string; deckId: string }>(routes)
+    return chance.pick([() => this.studies(id), () => this.isTested(id), () => this.reviews(deckId)])()
+  }
+
+  private async studies(route: string) {
+    const { sessions, quizzes } = this.study
+    let view: any = await sessions.startRoute(route, this.chance.happens(0.2))
+    for (let step = this.chance.below(6); step > 0; step--) {
+      const quiz = view.activeAttempt ?? view.quiz
+      if (quiz?.id && this.chance.happens(0.6)) {
+        await quizzes.start(quiz.id)
+        await quizzes.confirm(quiz.id, this.answer(quiz))
+      }
+      view = await (this.chance.happens(0.8) ? sessions.next(route) : sessions.previous(route))
+    }
+    return `studies ${route}`
+  }
+
+  private answer(quiz: any): any {
+    return { responseKind: 'selected', selectedItemIds: (quiz.items ?? []).slice(0, 1).map(({ id }: any) => id) }
+  }
+
+  private async isTested(route: string) {
+    const { tests, chance } = this
+    const restart = chance.happens(0.2)
+    let view: any = await (chance.happens(0.5) ? tests.start(route, restart) : tests.startDiagnostic(route, restart))
+    for (let step = chance.below(5); step > 0 && view.status === 'active'; step--) {
+      const attempt = view.activeAttempt
+      if (!attempt) break
+      if (!attempt.startedAt) await tests.startAttempt(view.id, attempt.id)
+      if (chance.happens(0.8)) await tests.confirm(view.id, attempt.id, this.answer(attempt))
+      view = await tests.next(view.id).catch(() => tests.skip(view.id))
+    }
+    if (view.status === 'active' && chance.happens(0.4)) view = await tests.complete(view.id)
+    if (view.status === 'completed') await tests.createResultRoute(view.id)
+    return `is tested on ${route}`
+  }
+
+  private async reviews(deckId: string) {
+    const { items, sessionId } = await this.review.queue({ deckId, includeAll: true })
+    for (const { id, reviewState } of items.slice(0, 2)) {
+      await this.review.rate(
+        { deckId, includeAll: true },
+        {
+          ...{ recallItemId: id, rating: this.chance.pick(['again', 'hard', 'good', 'easy'] as const) },
+          ...{ clientSessionId: sessionId ?? this.chance.uuid(), requestId: this.chance.uuid() },
+          expectedStateVersion: reviewState.version ?? 0,
+        },
+      )
+    }
+    return `reviews ${items.length} of ${deckId}`
+  }
+}
