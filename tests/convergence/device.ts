@@ -122,6 +122,10 @@ export class LocalDevice {
     const gate = new ServerGate({ remote: this.remote, isActive, isOnline })
     const remote = gate.request
     const exchange = new SyncExchange({ local: this.sync, remote, isActive })
+    if (!all) {
+      const { phase, error } = await exchange.run(true)
+      return { phase: phase === 'error' ? phase : 'settled', error, stage: 'changes' }
+    }
     const local = this.family('thumbnails')
     // Nobody looks at the pictures.
     const pictures = new LocalThumbnails({ local, render: async () => point, isActive, changed: () => {} })
@@ -132,8 +136,8 @@ export class LocalDevice {
     const learning = new LearningImport(this.learning, remote)
     let outcome: Outcome = { phase: 'idle' }
     const runner = new SyncRunner({
-      ...{ gate, exchange },
-      ...(all && { downloads, importLearning: () => learning.run().then(() => undefined) }),
+      ...{ gate, exchange, downloads },
+      importLearning: () => learning.run().then(() => undefined),
       onPhase: (phase, error, stage) => void (outcome = { phase, error, stage }),
     })
     await runner.run(true)

@@ -60,6 +60,16 @@ export async function converge(server: Server, { seed, steps, program, log = () 
     }
   }
 
+  /** All get everything, so that there is something to learn on each device. */
+  async function calm() {
+    for (const device of devices) {
+      const { trouble } = device
+      device.trouble = undefined
+      checkFailure((await device.synchronise(true)).error)
+      device.trouble = trouble
+    }
+  }
+
   const trouble: Trouble = {
     async beforeRequest(device, type) {
       if (chance.happens(0.1)) await edit()
@@ -92,6 +102,7 @@ export async function converge(server: Server, { seed, steps, program, log = () 
     for (let step = 0; step < steps; step++) {
       const device = chance.pick(devices)
       const learns = learning && step > steps / 3
+      if (learning && step === Math.ceil(steps / 3)) await calm()
       if (chance.happens(0.1)) {
         log(`the site: ${await site.any()}`)
       } else if (learns && chance.happens(0.6)) {
