@@ -98,7 +98,7 @@ static void choose_libraries(char* list, size_t size) {
 // once, on all cores, halves the start.
 static void read_ahead(void) {
     static const char* const files[] = {"libwebkit2gtk-4.1.so.0", "libjavascriptcoregtk-4.1.so.0", "libgtk-3.so.0",
-                                        "libicudata.so", "../bin/sorvela"};
+                                        "../bin/sorvela"};
     const pid_t child = fork();
     if (child != 0) {
         waitpid(child, NULL, 0);
