@@ -64,7 +64,7 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
         throw error
       }
     },
-    invalidate: () => library.reads.invalidate(),
+    invalidate: () => library.learningChanged(),
     revision: () => library.reads.revision,
     accessLost: async (id) => {
       const request = { type: 'deny_programs', ids: [id] }

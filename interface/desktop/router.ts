@@ -1,6 +1,7 @@
 import { createMemoryHistory, createRouter, type RouteLocation, type RouteRecordRaw } from 'vue-router'
 import LibraryCards from '@/library/LibraryCards.vue'
 import LibraryMaterials from '@/library/LibraryMaterials.vue'
+import ProgramMaterials from '@/program/ProgramMaterials.vue'
 import { useUiStore } from '@/shared/ui'
 import { website } from './bridge'
 import MainWindow from './MainWindow.vue'
@@ -8,10 +9,39 @@ import MainWindow from './MainWindow.vue'
 // Routes of one component share its screen: a card opens over its deck without reading the deck again.
 const DeckPage = () => import('@/library/DeckPage.vue')
 const BillingPage = () => import('@/account/billing/BillingPage.vue')
+const ProgramDecks = () => import('@/program/ProgramDecksPage.vue')
+const ProgramRoute = () => import('@/program/ProgramRoutePage.vue')
+const ProgramReview = () => import('@/program/ProgramReviewPage.vue')
 const StatisticsPage = () => import('@/learning/StatisticsPage.vue')
 
 /** Without an account the library stands in for such a screen. */
 const account = { meta: { account: true } }
+
+/** Screens of material, which can be that of a program. */
+const materialScreens: RouteRecordRaw[] = [
+  { name: 'deck', path: '/library/decks/:deckId', component: DeckPage },
+  { name: 'deck.card', path: '/library/decks/:deckId/:cardCode', component: DeckPage },
+  { name: 'card.view', path: '/library/decks/:deckId/cards/:cardId', component: DeckPage },
+  { name: 'deck.study', path: '/library/decks/:deckId/study', component: () => import('@/learning/StudyPage.vue') },
+  { name: 'review.session', path: '/review/session', component: () => import('@/learning/ReviewSessionPage.vue') },
+  {
+    name: 'test.session',
+    path: '/test/sessions/:testSessionId',
+    component: () => import('@/learning/TestSessionPage.vue'),
+  },
+  {
+    name: 'library.program.decks',
+    path: '/library/programs/:participationId/decks',
+    component: ProgramDecks,
+    ...account,
+  },
+  {
+    name: 'library.program.cards',
+    path: '/library/programs/:participationId/cards',
+    component: ProgramDecks,
+    ...account,
+  },
+]
 
 /** The main window's screens. All but the first load when they are opened. */
 const screens: RouteRecordRaw[] = [
@@ -30,20 +60,42 @@ const screens: RouteRecordRaw[] = [
     path: '/library/programs',
     redirect: (to) => ({ name: 'library', query: { ...to.query, materialType: 'program' } }),
   },
-  { name: 'deck', path: '/library/decks/:deckId', component: DeckPage },
-  { name: 'deck.card', path: '/library/decks/:deckId/:cardCode', component: DeckPage },
-  { name: 'card.view', path: '/library/decks/:deckId/cards/:cardId', component: DeckPage },
   {
     name: 'deck.print',
     path: '/library/decks/:deckId/print',
     component: () => import('@/document/DeckPrintPage.vue'),
   },
-  { name: 'deck.study', path: '/library/decks/:deckId/study', component: () => import('@/learning/StudyPage.vue') },
-  { name: 'review.session', path: '/review/session', component: () => import('@/learning/ReviewSessionPage.vue') },
+  { path: '', component: ProgramMaterials, children: materialScreens },
+  { name: 'library.program', path: '/library/programs/:participationId', component: ProgramRoute, ...account },
   {
-    name: 'test.session',
-    path: '/test/sessions/:testSessionId',
-    component: () => import('@/learning/TestSessionPage.vue'),
+    name: 'library.program.route',
+    path: '/library/programs/:participationId/route',
+    component: ProgramRoute,
+    ...account,
+  },
+  {
+    name: 'library.program.results',
+    path: '/library/programs/:participationId/results',
+    component: ProgramRoute,
+    ...account,
+  },
+  {
+    name: 'program.review',
+    path: '/library/programs/:participationId/review/:checkpoint',
+    component: ProgramReview,
+    ...account,
+  },
+  {
+    name: 'program.review.queue',
+    path: '/library/programs/:participationId/review',
+    component: ProgramReview,
+    ...account,
+  },
+  {
+    name: 'program.study',
+    path: '/library/programs/:participationId/program-study/:run',
+    component: () => import('@/program/ProgramStudyPage.vue'),
+    ...account,
   },
   { name: 'statistics', path: '/statistics', component: StatisticsPage },
   { name: 'statistics.cards', path: '/statistics/cards', component: StatisticsPage },
@@ -57,18 +109,6 @@ const screens: RouteRecordRaw[] = [
   { name: 'billing', path: '/profile/billing', component: BillingPage, ...account },
   { name: 'billing.payments', path: '/profile/billing/payments', component: BillingPage, ...account },
 ]
-
-/** Screens that are still to come. The library stands in for them, so that no link to them leads nowhere. */
-const accountScreens: Record<string, string> = {
-  'library.program': '/library/programs/:participationId',
-  'library.program.route': '/library/programs/:participationId/route',
-  'library.program.results': '/library/programs/:participationId/results',
-  'library.program.decks': '/library/programs/:participationId/decks',
-  'library.program.cards': '/library/programs/:participationId/cards',
-  'program.review': '/library/programs/:participationId/review/:checkpoint',
-  'program.review.queue': '/library/programs/:participationId/review',
-  'program.study': '/library/programs/:participationId/program-study/:run',
-}
 
 /** Pages of the web site: the browser opens them and the window stays where it is. */
 const browserPages: Record<string, { path: string; open: (to: RouteLocation) => Promise<unknown> }> = {
@@ -88,7 +128,6 @@ const routes: RouteRecordRaw[] = [
     redirect: '/library',
     children: [
       ...screens,
-      ...Object.entries(accountScreens).map(([name, path]) => ({ name, path, redirect: '/library' })),
       ...Object.entries(browserPages).map(([name, { path, open }]) => ({
         name,
         path,

@@ -28,10 +28,11 @@ export function testWords(kind: TestView['assessmentKind'] | undefined) {
   }
 }
 
-export function testSummary({ assessmentKind, result, total, routeTitle }: TestView): string {
+export function testSummary({ assessmentKind, result, total, routeTitle, programParticipationId }: TestView): string {
   if (!result) return ''
   const correct = `Верно ${result.correctIndependent + result.correctWithContext} из ${total}`
   if (assessmentKind === 'program_final') return `${correct}. Итоговая оценка сохранена в истории программы.`
+  if (programParticipationId) return `${correct}. Диагностика определила секции для изучения.`
   if (assessmentKind === 'route_test') return `${correct} по маршруту «${routeTitle}».`
   const selected = result.sections?.filter((section) => section.selectedForRoute).length ?? 0
   if (!selected) return 'Дополнительных секций для проработки не найдено.'

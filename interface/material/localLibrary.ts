@@ -133,6 +133,7 @@ export class LocalLibraryAdapter {
 
   /** The same library as one learning program shows it. */
   forProgram(programId: string): LocalLibraryAdapter {
+    if (programId === this.options.programId) return this
     let adapter = this.programAdapters.get(programId)
     if (!adapter) {
       const scoped = new LocalLibraryAdapter({
