@@ -9,6 +9,7 @@
 #include "library/downloads/notes.h"
 #include "library/edit_rules.h"
 #include "library/folders.h"
+#include "library/folding.h"
 #include "library/learning.h"
 #include "library/queue.h"
 #include "library/quota.h"
@@ -254,6 +255,10 @@ Result<Json> edit_in(sql::Transaction& transaction, const Workspace& workspace, 
         TRY(sync::archive_references::repair_selection(transaction, scope, edit.id, sequence, change["cardIds"]));
     }
     TRY(quota::check(connection, scope, context, usage));
+    if (context.user_id == installation_user) {
+        if (edit.is("card", "update")) TRY(folding::fold_save(transaction, scope, edit.id, sequence));
+        if (edit.action == "delete") TRY(folding::forget_deleted(transaction, scope, sequence));
+    }
     TRY(raise_workspace_revision(connection, scope));
     if (edit.is("deck", "delete")) TRY(archive::forget_metadata(connection, context, edit.id));
     return std::move(outcome.summary);

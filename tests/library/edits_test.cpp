@@ -109,6 +109,7 @@ TEST(Edits, SaveCardsWithTheirImages) {
               R"({"id":"kept","mimeType":"image/png","source":"api","url":""})");
     EXPECT_FALSE(payload["bundle"]["document"].dump().contains("previewUrl"));
 
+    editor.send_all();
     change = Editor::upload(Editor::card(card_id, deck_id, 1, "Лёд", {"new", "kept"}), "new", id("A03"), png_base64('C'));
     editor.who.earliest_time = 77;
     const Json updated = editor.edit(change);
@@ -158,6 +159,7 @@ TEST(Edits, RenameATagInTheWholeDeck) {
     bundle.set("meta", Json{{"tags", Json::array({"Занят"})}});
     other.set("bundle", bundle);
     editor.edit(other);
+    editor.send_all();
     const std::int64_t revision = editor.revision();
     // Somebody is writing on the first card.
     Json unsaved = Editor::card(card_id, deck_id, 1, "Недописано");
