@@ -1,3 +1,5 @@
+import { nextTick } from 'vue'
+import { AiStorage } from '@/ai/storage'
 import { server } from '@/desktop/bridge'
 import type { Account } from './account'
 
@@ -31,6 +33,10 @@ export class AccountSettings {
     this.requireServer()
     await this.settleWrites()
     await this.send({ type: 'delete_account', current_password })
+    // The assistant ends with the screens of the account, and may keep a draft while it does.
+    await nextTick()
+    const [user, workspace] = this.account.identity
+    new AiStorage(user, workspace).clear()
   }
 
   notifications = async () => (await this.send<{ data: NotificationSettings }>({ type: 'notification_settings' })).data

@@ -151,6 +151,8 @@ test('name, notifications, password and the account itself are changed on its pa
   await app.find('text=Меню аккаунта')
   await lacks('Авторизация')
 
+  const draft = `sorvela:ai:draft:${(await status()).profile.user_id}:notes`
+  await app.eval((key) => localStorage.setItem(key, '"Личное"'), draft)
   await menu('Мой профиль')
   await app.click('text=Удаление аккаунта')
   await app.click('text=Удалить аккаунт')
@@ -159,6 +161,7 @@ test('name, notifications, password and the account itself are changed on its pa
   await app.click('text=Удалить')
   await shows('Аккаунт удален')
   await app.find('text=Войти в аккаунт')
+  expect(await app.eval((key) => localStorage.getItem(key), draft)).toBeNull()
   expect(app.sql("SELECT count(*) FROM local_workspaces WHERE user_id!='@installation'")).toEqual(['0'])
 })
 
