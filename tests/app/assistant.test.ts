@@ -186,3 +186,30 @@ test('every answer changes the card, and is taken back with one step', { timeout
   await ask('Измени оформление')
   expect(await app.text('.ai-messages')).toContain('Карточка уже хорошо оформлена.')
 })
+
+test.each(['before', 'after'] as const)(
+  'a request whose connection broke %s it was heard runs once, over a crash',
+  async (drop) => {
+    await makeCard()
+    await openCard()
+    await openPanel()
+    server.faults.push({ match: 'POST /device-sessions/ai/operations', drop, times: 0 }, { match: 'POST /device-sessions/ai/recover', drop: 'before', times: 0 })
+    await app.click('.ai-action__run[aria-label^="Предложи вопрос"]')
+    await app.until(() => document.body.innerText.includes('Не удалось подтвердить запуск'))
+    // Nothing else may be started before it is known what became of this one.
+    await app.click('.ai-action__run[aria-label^="Предложи тест"]')
+    await app.kill()
+    server.faults.length = 0
+
+    await app.restart()
+    await openCard()
+    await app.click('.ai-launcher')
+    await app.until(() => {
+      document.dispatchEvent(new Event('visibilitychange'))
+      return document.querySelector('.ai-messages')?.textContent?.includes('О её главной мысли.')
+    })
+    expect(await messages()).toBe(1)
+    const starts = server.requests.filter(({ method, path }) => method === 'POST' && path.endsWith('/ai/operations'))
+    expect(new Set(starts.map(({ body }) => body.idempotency_key)).size).toBe(1)
+  },
+)
