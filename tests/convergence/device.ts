@@ -87,6 +87,14 @@ export class LocalDevice {
     return this.tell({ command, now: time + this.clock, since: time - 2 })
   }
 
+  /** The library as its screens see it. The server's ids differ from run to run, so the order mustn't hang on them. */
+  async library(): Promise<Library> {
+    const library: Library = await this.command({ type: 'snapshot' })
+    const place = ({ deckId, structure }: Library['routes'][number]) => `${deckId} ${structure.title}`
+    library.routes.sort((a, b) => (place(a) < place(b) ? -1 : 1))
+    return library
+  }
+
   /** The rows of a query whose first column is JSON. */
   rows(sql: string): Promise<any[]> {
     return this.tell({ rows: sql })
@@ -143,6 +151,13 @@ export class LocalDevice {
     await runner.run(true)
     return outcome
   }
+}
+
+export interface Library {
+  folders: { id: string; title: string; parentId: string | null }[]
+  decks: { id: string; title: string; kind: string; folderId: string | null; cardIds: string[] }[]
+  cards: { id: string; deckId: string }[]
+  routes: { id: string; deckId: string; structure: any; isDefault: number }[]
 }
 
 export interface Outcome {

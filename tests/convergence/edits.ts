@@ -1,13 +1,6 @@
 // What people do with a library, at random.
-import type { LocalDevice } from './device'
+import type { Library, LocalDevice } from './device'
 import type { Chance } from './random'
-
-interface Library {
-  folders: { id: string; title: string; parentId: string | null }[]
-  decks: { id: string; title: string; kind: string; folderId: string | null; cardIds: string[] }[]
-  cards: { id: string; deckId: string }[]
-  routes: { id: string; deckId: string; structure: any; isDefault: number }[]
-}
 
 const png = (chance: Chance) => Buffer.from(`\x89PNG\r\n\x1a\n${chance.id()}`, 'latin1').toString('base64')
 
@@ -25,7 +18,7 @@ export class Editing {
 
   /** One edit of any kind that the library allows; what was done. */
   async any(): Promise<string> {
-    const library: Library = await this.device.command({ type: 'snapshot' })
+    const library = await this.device.library()
     const own = library.decks.filter(({ kind }) => kind === 'deck')
     const selections = library.decks.filter(({ kind }) => kind === 'selection')
     const routes = library.routes.filter(({ isDefault }) => !isDefault)

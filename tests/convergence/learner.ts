@@ -19,9 +19,7 @@ export class Learner {
       getViewCard: async (id: string) => (await device.command({ type: 'card', id })).bundle,
       getDeck: async () => ({ capabilities: { manageCustomRoutes: true } }),
       deckCardIds: async (id: string) =>
-        (await device.command({ type: 'snapshot' })).cards
-          .filter(({ deckId }: any) => deckId === id)
-          .map((card: any) => card.id),
+        (await device.library()).cards.filter(({ deckId }) => deckId === id).map((card) => card.id),
     }
     const nothing = () => {}
     const made = { newId: () => chance.id(), newOperation: () => chance.uuid(), learningChanged: nothing }
@@ -32,9 +30,9 @@ export class Learner {
 
   async any(): Promise<string> {
     const { chance } = this
-    const { routes } = await this.device.command({ type: 'snapshot' })
+    const { routes } = await this.device.library()
     if (!routes.length) return 'nothing to learn'
-    const { id, deckId } = chance.pick<{ id: string; deckId: string }>(routes)
+    const { id, deckId } = chance.pick(routes)
     return chance.pick([() => this.studies(id), () => this.isTested(id), () => this.reviews(deckId)])()
   }
 
@@ -74,6 +72,7 @@ export class Learner {
 
   private async reviews(deckId: string) {
     const { items, sessionId } = await this.review.queue({ deckId, includeAll: true })
+    items.sort((a, b) => (a.prompt < b.prompt ? -1 : 1))
     for (const { id, reviewState } of items.slice(0, 2)) {
       await this.review.rate(
         { deckId, includeAll: true },

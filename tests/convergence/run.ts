@@ -34,7 +34,8 @@ export async function converge(server: Server, { seed, steps, program, log = () 
   const learners = devices.map((device) => new Learner(chance, device))
   // Learning needs the whole of each deck on the device, which takes most of the time.
   const learning = seed % 3 === 0
-  for (const device of devices) device.clock = chance.pick([0, 0, -7200, 3600, 90_000])
+  // The lease keeps an account's time right whenever the device is online.
+  for (const device of devices) device.clock = chance.pick(learning ? [0, -100, 100] : [0, -7200, 3600, 90_000])
 
   async function edit() {
     const at = chance.below(devices.length)
@@ -151,7 +152,13 @@ async function settled(
     quiet = server.do.state(email).sequence === before && !unsent.length ? quiet + 1 : 0
   }
   const expected = onServer(server, email)
-  return (await Promise.all(devices.map((device) => faults(device, expected)))).flat()
+  const found = (await Promise.all(devices.map((device) => faults(device, expected)))).flat()
+  const [first, ...others] = await Promise.all(devices.map(learned))
+  for (const other of learning ? others : []) {
+    const parted = [...new Set([...first!.keys(), ...other.keys()])].find((key) => first!.get(key) !== other.get(key))
+    if (parted) found.push(`learned ${parted} ${difference(first!.get(parted) ?? '', other.get(parted) ?? '')}`)
+  }
+  return found
 }
 
 /** The user goes through the conflicts and chooses. */
@@ -240,6 +247,16 @@ async function onDevice(device: LocalDevice): Promise<Holdings> {
       json((SELECT json_group_array(asset_id) FROM (SELECT asset_id FROM local_card_assets r
         WHERE r.scope=c.scope AND r.card_id=c.id ORDER BY asset_id))))) FROM local_cards c ${shown('deck_id')}
     UNION ALL SELECT json_array('route '||id, json_array(deck_id,json(structure))) FROM local_routes ${shown('deck_id')}`)
+  return new Map(rows.map(([key, value]: [string, unknown]) => [key, text(value)]))
+}
+
+/** What was learned on all devices, as this one knows it. */
+async function learned(device: LocalDevice): Promise<Holdings> {
+  const rows = await device.rows(
+    // Definitions name the cards by their titles, and a mere title is no reason to read them anew.
+    `SELECT json_array(deck_id||' '||kind||' '||id,json(entry)) FROM local_learning_server_records
+     WHERE kind!='assessment_definition'`,
+  )
   return new Map(rows.map(([key, value]: [string, unknown]) => [key, text(value)]))
 }
 

@@ -87,6 +87,9 @@ const names = (route, cardId) =>
 /** An entity got a new version: runs by the old questions may have to end. */
 export function recorded(workspace, entity, before) {
   if (entity.kind === 'route') checkRoute(workspace, entity.id, entity.revision)
+  // A review record holds only for the version of the card that it names.
+  const hasQuestions = [entity, before].some((version) => version?.data?.bundle?.recallItems?.length)
+  if (entity.kind === 'card' && hasQuestions) workspace.reviewPosition = entity.revision
   if (entity.kind !== 'card' || !before) return
   for (const routeId of learningOf(workspace).routes.keys()) {
     const route = workspace.living('route', routeId)
