@@ -23,6 +23,7 @@ describe('the address of the statistics', () => {
       { view: 'cards', segment: 'with_recall_items' },
       { view: 'history', tab: 'tests' },
       { view: 'history', rating: 'hard' },
+      { view: 'history', tab: 'ai', status: 'failed', page: '2' },
     ]
     for (const query of queries) {
       const place = readPlace({ deck_ids: 'd', ...query }, false, '2026-03-10')

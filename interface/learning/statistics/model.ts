@@ -4,7 +4,7 @@ import { cardSegments } from '../localStatistics'
 import type { ReviewRating } from '../reviewScheduler'
 
 export type DatedFilter = StatisticsFilter & { from: string; to: string }
-export type StatisticsView = 'overview' | 'cards' | 'history' | 'tests'
+export type StatisticsView = 'overview' | 'cards' | 'history' | 'tests' | 'ai'
 
 export const MAXIMUM_DAYS = 366
 
@@ -63,6 +63,8 @@ export interface StatisticsPlace {
   view: StatisticsView
   rating?: ReviewRating
   segment: CardSegment
+  /** Which requests to the assistant are listed. */
+  ai?: { status?: string; type?: string; page?: number }
   shortened: boolean
 }
 
@@ -78,18 +80,28 @@ export function readPlace(query: LocationQuery, cardsRoute: boolean, today: stri
   const rating = text('rating')
   const segment = cardSegments.find((each) => each === text('segment'))
   const view = text('view')
-  const history = text('tab') === 'tests' ? 'tests' : 'history'
+  const tab = text('tab')
+  const history = tab === 'tests' || tab === 'ai' ? tab : 'history'
+  const direct = view === 'cards' || view === 'tests' || view === 'ai' ? view : 'overview'
+  const shown = cardsRoute ? 'cards' : view === 'history' ? history : direct
+  const page = Number(text('page'))
   return {
     filter: { deckIds: deck ? [deck] : [], folderIds: [], tags: [], ...period },
-    view:
-      cardsRoute || view === 'cards' ? 'cards' : view === 'history' ? history : view === 'tests' ? 'tests' : 'overview',
+    view: shown,
     rating: rating && rating in ratingLabels ? (rating as ReviewRating) : undefined,
     segment: segment ?? 'due_recall_items',
+    ...(shown === 'ai' && {
+      ai: {
+        ...(text('status') && { status: text('status') }),
+        ...(text('type') && { type: text('type') }),
+        ...(Number.isInteger(page) && page > 1 && { page }),
+      },
+    }),
     shortened,
   }
 }
 
-export function placeQuery({ filter, view, rating, segment }: Omit<StatisticsPlace, 'shortened'>) {
+export function placeQuery({ filter, view, rating, segment, ai }: Omit<StatisticsPlace, 'shortened'>) {
   return {
     ...(filter.deckIds[0] && { deck_ids: filter.deckIds[0] }),
     from: filter.from,
@@ -97,6 +109,13 @@ export function placeQuery({ filter, view, rating, segment }: Omit<StatisticsPla
     ...(view === 'cards' && { view, segment }),
     ...(view === 'history' && { view, tab: 'review', ...(rating && { rating }) }),
     ...(view === 'tests' && { view: 'history', tab: 'tests' }),
+    ...(view === 'ai' && {
+      view: 'history',
+      tab: 'ai',
+      ...(ai?.status && { status: ai.status }),
+      ...(ai?.type && { type: ai.type }),
+      ...(ai?.page && { page: String(ai.page) }),
+    }),
   }
 }
 
