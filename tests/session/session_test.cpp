@@ -84,7 +84,7 @@ TEST_F(Device, KeepsMaterialAndDraftsOverARestart) {
 TEST_F(Device, RefusesWhatNeedsAnAccount) {
     const char* commands[] = {
         "{'type': 'sync', 'request': {'type': 'state'}}",
-        "{'type': 'downloads', 'request': {}}",
+        "{'type': 'downloads', 'request': {'type': 'list'}}",
         "{'type': 'program', 'request': {'type': 'read', 'id': 'p'}}",
         "{'type': 'learning', 'request': {'type': 'pending_decks'}}",
         "{'type': 'mutate', 'operation': '', 'change': {'kind': 'route'}}",
