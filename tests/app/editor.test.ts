@@ -115,9 +115,9 @@ test('a new card takes every kind of block and comes back from the library as it
   await app.find('.workspace-page')
   cardId = await app.eval(async () => {
     const { library } = window as unknown as {
-      library: { reads: { readCards(query: object): Promise<{ cards: { id: string }[] }> } }
+      library: { reads: { cards(query: object): Promise<{ id: string }[]> } }
     }
-    return (await library.reads.readCards({})).cards[0]!.id
+    return (await library.reads.cards({}))[0]!.id
   })
   for (const name of ['текст', 'таблицу', 'код', 'прямоугольник']) await tool(`Добавить ${name}`)
   await tool('Добавить формулу')

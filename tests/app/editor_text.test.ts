@@ -64,9 +64,9 @@ test('the marker of a list item has the colour of its text, also after a save', 
     await save(app)
     return app.eval(async () => {
       const { library } = window as unknown as {
-        library: { editor: EditorGateway; reads: { readCards(query: object): Promise<{ cards: { id: string }[] }> } }
+        library: { editor: EditorGateway; reads: { cards(query: object): Promise<{ id: string }[]> } }
       }
-      const { bundle } = await library.editor.getCard((await library.reads.readCards({})).cards[0]!.id)
+      const { bundle } = await library.editor.getCard((await library.reads.cards({}))[0]!.id)
       const node = bundle.document.nodes.at(-1)!
       const holder = document.createElement('div')
       holder.innerHTML = node.type === 'text' ? node.content.html : ''

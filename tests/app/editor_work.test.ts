@@ -7,7 +7,7 @@ import { save, saved } from './editing'
 // Nothing an author wrote gets lost, whatever happens around the editor's own page (see CONTRIBUTING.md).
 interface EditorPage {
   openEditor(cardId?: string): void
-  library: { editor: EditorGateway; reads: { readCards(query: object): Promise<{ cards: { id: string }[] }> } }
+  library: { editor: EditorGateway; reads: { cards(query: object): Promise<{ id: string }[]> } }
 }
 
 let app: App
@@ -22,7 +22,7 @@ async function open(id?: string) {
   await app.find(id ? '.workspace-page' : '.app-dialog input:focus')
 }
 const newestCard = () =>
-  app.eval(async () => (await (window as unknown as EditorPage).library.reads.readCards({})).cards[0]!.id)
+  app.eval(async () => (await (window as unknown as EditorPage).library.reads.cards({}))[0]!.id)
 const stored = (id = cardId): Promise<CardBundle> =>
   app.eval(async (id) => (await (window as unknown as EditorPage).library.editor.getCard(id)).bundle, id)
 
