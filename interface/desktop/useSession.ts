@@ -37,14 +37,19 @@ export function useSession(followers: Followers) {
   let checkRunning = false
   let checkRequested = false
 
+  const hasAccount = computed(() => {
+    const { value } = status
+    return (
+      value.state === 'ready' || value.state === 'revalidation' || (value.state === 'local' && !!value.account_notice)
+    )
+  })
+
   function accept(answer: SessionStatus) {
     // The page follows the identity: an unchanged answer must not rebuild it every two seconds.
     if (JSON.stringify(answer) === JSON.stringify(status.value)) return
     if (!sameUser(status.value, answer)) online.value = checked.value = false
     status.value = answer
     followers.apply(answer)
-    // Only the server knows whether the account is lost or just couldn't be opened here.
-    if (answer.state === 'local' && answer.account_notice) void check()
   }
 
   /** Takes what the account server made of the session. */
@@ -66,6 +71,8 @@ export function useSession(followers: Followers) {
       if (asked !== generation) return end?.('cancelled')
       end?.('ok')
       accept(answer)
+      // Only the server knows whether an account is good, lost, or just couldn't be opened here.
+      if (hasAccount.value && !checked.value && !checkRunning) void check()
     } catch (error) {
       if (asked !== generation) return end?.('cancelled')
       if (status.value.state !== 'locked') failIncidentEvent(end ?? begin(), error)
@@ -86,13 +93,6 @@ export function useSession(followers: Followers) {
       await read()
     }
   }
-
-  const hasAccount = computed(() => {
-    const { value } = status
-    return (
-      value.state === 'ready' || value.state === 'revalidation' || (value.state === 'local' && !!value.account_notice)
-    )
-  })
 
   async function check() {
     if (closing) return

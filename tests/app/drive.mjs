@@ -3,10 +3,13 @@
 //   scripts/drive screen.png                    starts it and writes what the window shows
 //   scripts/drive steps.ts [screen.png]         runs `export default async (app: App) => { … }` first
 //   DATA=/tmp/profile scripts/drive steps.ts    keeps the profile for the next time
+//   ACCOUNT=1 scripts/drive steps.ts            with an account server, where anna@example.org has samples (password "secret")
 //   ACCOUNT=1 scripts/drive screen.png          signs in first, to an account server of its own; steps get it too
 import { resolve } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { runnerImport } from 'vite'
+import { addSamples } from '../server/samples.mjs'
+import { startServer } from '../server/server.mjs'
 
 const steps = process.argv.slice(2).find((name) => name.endsWith('.ts'))
 const screen = process.argv.slice(2).find((name) => name.endsWith('.png'))

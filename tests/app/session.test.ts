@@ -83,6 +83,8 @@ test('whatever happens to a request, the next try signs in and stays signed in',
     expect(await status()).toMatchObject({ state: 'local', account_notice: null })
   }
   const { profile } = await login()
+  // Until then the window has requests of its own.
+  await app.until(() => /Библиотека (синхронизирована|обновлена)/.test(document.body.innerText))
   for (const fault of faults) {
     server.faults.push({ match: 'POST /device-sessions/refresh', ...fault })
     await expect(revalidate(), JSON.stringify(fault)).rejects.toBeTruthy()
