@@ -2,6 +2,7 @@ import { newOperationId } from '@/desktop/identifiers'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import type { TestState } from '@/learning/testEngine'
 import type { TestEntry } from '@/learning/testsAdapter'
+import { errorCode } from '@/shared/errors'
 import { finishReview } from './checkpoints'
 import { markMissingDecks } from './missingDecks'
 import { programProblem, receiptProblem } from './problems'
@@ -114,6 +115,19 @@ export class ProgramCommands {
       throw new Error(receiptProblem(receipt.code ?? null))
     }
     return receipt
+  }
+}
+
+const rounds = 3
+
+/** The server's answers may come in between reading a program and storing an action: then the action starts over. */
+export async function startingOver<T>(action: () => Promise<T>): Promise<T> {
+  for (let round = 1; ; round++) {
+    try {
+      return await action()
+    } catch (error) {
+      if (round === rounds || errorCode(error) !== 'local_conflict') throw error
+    }
   }
 }
 

@@ -4,7 +4,14 @@ import { secondsIso, type ReviewRating } from '@/learning/reviewScheduler'
 import type { CardSnapshot } from '@/material/types'
 import { errorCode } from '@/shared/errors'
 import { finishReview, makeTransition } from './checkpoints'
-import { expectedCheckpoint, ProgramCommands, type Prediction, type ProgramHost, type Receipt } from './commands'
+import {
+  expectedCheckpoint,
+  ProgramCommands,
+  startingOver,
+  type Prediction,
+  type ProgramHost,
+  type Receipt,
+} from './commands'
 import { finalResult } from './finalAssessment'
 import { missingMaterials } from './missingDecks'
 import { goOn } from './onward'
@@ -93,7 +100,11 @@ export class ProgramLearning {
   }
 
   /** Does what a button of the route says. Answers what to open then; null: the route has changed. */
-  async perform(id: string, action: ProgramAction): Promise<ProgramAction | null> {
+  perform(id: string, action: ProgramAction): Promise<ProgramAction | null> {
+    return startingOver(() => this.performOnce(id, action))
+  }
+
+  private async performOnce(id: string, action: ProgramAction): Promise<ProgramAction | null> {
     const state = await this.commands.readToAct(id)
     const { route } = state
     const { kind, target } = action
@@ -203,12 +214,22 @@ export class ProgramLearning {
     return { ...action, target: { ...target, ...opened } }
   }
 
-  async resolveTransition(
+  resolveTransition(
     id: string,
     cycle: string,
     transition: Transition,
     decision: 'continue' | 'start_review',
     finalAi: FinalAiChoice = {},
+  ): Promise<Resolved> {
+    return startingOver(() => this.resolveTransitionOnce(id, cycle, transition, decision, finalAi))
+  }
+
+  private async resolveTransitionOnce(
+    id: string,
+    cycle: string,
+    transition: Transition,
+    decision: 'continue' | 'start_review',
+    finalAi: FinalAiChoice,
   ): Promise<Resolved> {
     const state = await this.commands.readToAct(id)
     const { route, review: open } = state
@@ -250,11 +271,11 @@ export class ProgramLearning {
   }
 
   confirmStudyQuiz(id: string, cycle: string, module: string, run: string, item: string, answer: QuizAnswer) {
-    return this.advance(id, cycle, module, run, item, answer)
+    return startingOver(() => this.advance(id, cycle, module, run, item, answer))
   }
 
   completeStudyItem(id: string, cycle: string, module: string, run: string, item: string) {
-    return this.advance(id, cycle, module, run, item)
+    return startingOver(() => this.advance(id, cycle, module, run, item))
   }
 
   private async advance(id: string, cycle: string, module: string, run: string, item: string, answer?: QuizAnswer) {
@@ -312,7 +333,11 @@ export class ProgramLearning {
     return createNotesStudy(this.commands, id)
   }
 
-  async finishFinal(id: string, cycle: string, decision: 'finish_now' | 'wait'): Promise<ProgramRouteView> {
+  finishFinal(id: string, cycle: string, decision: 'finish_now' | 'wait'): Promise<ProgramRouteView> {
+    return startingOver(() => this.finishFinalOnce(id, cycle, decision))
+  }
+
+  private async finishFinalOnce(id: string, cycle: string, decision: 'finish_now' | 'wait'): Promise<ProgramRouteView> {
     const state = await this.commands.readToAct(id)
     requireCycle(state.route, cycle)
     const session = state.route.steps.find(({ kind }) => kind === 'final_assessment')?.session_id
@@ -340,7 +365,11 @@ export class ProgramLearning {
     }
   }
 
-  async rateReview(id: string, cycle: string, checkpoint: string, item: string, rating: ReviewRating) {
+  rateReview(id: string, cycle: string, checkpoint: string, item: string, rating: ReviewRating) {
+    return startingOver(() => this.rateReviewOnce(id, cycle, checkpoint, item, rating))
+  }
+
+  private async rateReviewOnce(id: string, cycle: string, checkpoint: string, item: string, rating: ReviewRating) {
     const state = await this.commands.readToAct(id)
     const { review, route } = state
     const rated = review?.current_item
@@ -371,7 +400,11 @@ export class ProgramLearning {
     return { ...program.review, transition: program.review.transition ?? transition }
   }
 
-  async deferReview(id: string, cycle: string, checkpoint: string): Promise<Resolved> {
+  deferReview(id: string, cycle: string, checkpoint: string): Promise<Resolved> {
+    return startingOver(() => this.deferReviewOnce(id, cycle, checkpoint))
+  }
+
+  private async deferReviewOnce(id: string, cycle: string, checkpoint: string): Promise<Resolved> {
     const state = await this.commands.readToAct(id)
     const { route } = state
     requireCycle(route, cycle)
@@ -391,7 +424,18 @@ export class ProgramLearning {
   /* ---- What the AI says ---- */
 
   /** Asks for advice on a note. Answers the operation to follow; null while the request waits for the server. */
-  async recommendation(id: string, cycle: string, module: string, run: string, item: string, quote: unknown) {
+  recommendation(id: string, cycle: string, module: string, run: string, item: string, quote: unknown) {
+    return startingOver(() => this.recommendationOnce(id, cycle, module, run, item, quote))
+  }
+
+  private async recommendationOnce(
+    id: string,
+    cycle: string,
+    module: string,
+    run: string,
+    item: string,
+    quote: unknown,
+  ) {
     const state = await this.commands.readToAct(id)
     if (state.pendingRecommendations?.[item]) return null
     const study = studyOf(state, cycle, module, run)
@@ -436,7 +480,16 @@ export class ProgramLearning {
     return this.get(id)
   }
 
-  async retryFinalAi(id: string, cycle: string, operation: OperationId, quotes: unknown): Promise<ProgramRouteView> {
+  retryFinalAi(id: string, cycle: string, operation: OperationId, quotes: unknown): Promise<ProgramRouteView> {
+    return startingOver(() => this.retryFinalAiOnce(id, cycle, operation, quotes))
+  }
+
+  private async retryFinalAiOnce(
+    id: string,
+    cycle: string,
+    operation: OperationId,
+    quotes: unknown,
+  ): Promise<ProgramRouteView> {
     const state = await this.commands.readToAct(id)
     requireCycle(state.route, cycle)
     const waiting = { ...state.route, final_ai_sync_pending: true } as const

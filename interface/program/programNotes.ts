@@ -2,7 +2,7 @@ import { newEntityId, newOperationId } from '@/desktop/identifiers'
 import { createStudyAdapter, type StudyStateAnswer } from '@/learning/studyAdapter'
 import type { StudyRun } from '@/learning/studyEngine'
 import type { SendLearning } from '@/learning/testsAdapter'
-import { expectedCheckpoint, type Prediction, type ProgramCommands } from './commands'
+import { expectedCheckpoint, startingOver, type Prediction, type ProgramCommands } from './commands'
 import { completeNotes } from './finalAssessment'
 
 interface StudyCommit {
@@ -16,17 +16,23 @@ interface StudyCommit {
 
 /** The learner's work with the notes before the final assessment: a study whose steps belong to the program. */
 export function createNotesStudy(commands: ProgramCommands, id: string) {
+  /** The run as the step that is being stored was worked out from it. */
+  let basis = ''
+  const runOf = (notes: unknown) => JSON.stringify((notes as { state?: unknown } | null)?.state ?? null)
+
   async function read(route: unknown): Promise<StudyStateAnswer> {
     const { notesStudy, utc, workRevision } = await commands.readToAct(id)
     if (!notesStudy || notesStudy.routeId !== route) {
       throw new Error('Откройте актуальную работу с конспектом на странице программы.')
     }
+    basis = runOf(notesStudy)
     return { ...(notesStudy as unknown as StudyStateAnswer), utc, workRevision }
   }
 
   async function commit(change: StudyCommit) {
     const state = await commands.readToAct(id)
-    if (change.workRevision !== state.workRevision) {
+    // The server may have taken earlier steps meanwhile, which changes nothing here.
+    if (change.workRevision !== state.workRevision && runOf(state.notesStudy) !== basis) {
       throw new Error('Работа с конспектом изменилась. Откройте её снова.')
     }
     let prediction: Prediction | undefined
@@ -37,13 +43,17 @@ export function createNotesStudy(commands: ProgramCommands, id: string) {
       prediction = { route, ...(checkpoint && { checkpoint: { ...checkpoint, transition } }) }
       fields.expectedCheckpoint = expectedCheckpoint(checkpoint)
     }
-    const place = { runId: change.id, studyAction: change.action, studyRevision: change.serverRevision }
+    const place = {
+      runId: change.id,
+      studyAction: change.action,
+      studyRevision: state.notesStudy?.serverRevision ?? null,
+    }
     const payload = { ...change.payload, ...place, ...fields }
     await commands.commit(id, state, 'notes_study', payload, { notesStudy: change.state }, prediction)
   }
 
   const send = async (request: Record<string, unknown>) =>
-    request.type === 'study_state' ? read(request.route) : commit(request.change as StudyCommit)
+    request.type === 'study_state' ? read(request.route) : startingOver(() => commit(request.change as StudyCommit))
 
   return createStudyAdapter({
     send: send as SendLearning,

@@ -3,7 +3,7 @@ import type { QuizAnswer } from '@/learning/quizAttempt'
 import { secondsIso } from '@/learning/reviewScheduler'
 import { applyTestAction, testView, type TestAction, type TestState, type TestView } from '@/learning/testEngine'
 import { testActionFields, testFromEntry } from '@/learning/testsAdapter'
-import { expectedCheckpoint, type Prediction, type ProgramCommands } from './commands'
+import { expectedCheckpoint, startingOver, type Prediction, type ProgramCommands } from './commands'
 import { finalResult } from './finalAssessment'
 import { completeDiagnostic, programTest } from './programStudy'
 import type { ProgramState } from './types'
@@ -41,7 +41,9 @@ export function createProgramTests(commands: ProgramCommands, id: string) {
     }
   }
 
-  async function act(testId: string, action: TestAction): Promise<TestView> {
+  const act = (testId: string, action: TestAction) => startingOver(() => actOnce(testId, action))
+
+  async function actOnce(testId: string, action: TestAction): Promise<TestView> {
     const state = await commands.readToAct(id)
     const test = testOf(state, testId)
     const now = secondsIso(state.utc)

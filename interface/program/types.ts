@@ -146,7 +146,13 @@ export interface ProgramRoute {
     test_result: TestGrade | null
     can_finish_now: boolean
     ai_complete: boolean
-    ai: { included: boolean; items: unknown[]; completed: number; card_versions: Record<string, number> }
+    ai: {
+      included: boolean
+      items: unknown[]
+      completed: number
+      card_versions: Record<string, number>
+      quote?: AiQuote | null
+    }
   } | null
   final_result: FinalResult | null
 }
@@ -158,6 +164,13 @@ export interface AiStep {
   status: string | null
   operation_id: string | null
   result_operation_id: string | null
+  /** The price that the learner agrees to by asking. */
+  quote?: AiQuote | null
+  included_quote?: AiQuote | null
+}
+
+export interface AiQuote {
+  units?: number
 }
 
 export interface ProgramQuizOption {

@@ -77,7 +77,13 @@ export function useProgramActions(id: () => string, route: () => ProgramRouteVie
 }
 
 /** Reads something of a program, and again whenever the program may have changed. What is shown stays meanwhile. */
-export function useProgramRead<T>(read: () => Promise<T>, key: () => unknown, fallback: string) {
+export function useProgramRead<T>(
+  read: () => Promise<T>,
+  key: () => unknown,
+  fallback: string,
+  /** While an action runs, the program is on its way to what comes next: the screen waits for the end. */
+  isActing: () => boolean = () => false,
+) {
   const programs = usePrograms()
   const value = shallowRef<T | null>(null)
   const loading = ref(true)
@@ -94,7 +100,8 @@ export function useProgramRead<T>(read: () => Promise<T>, key: () => unknown, fa
       error.value = ''
     } catch (failure) {
       // Its next version is on the way: what is shown holds until it has come.
-      if (mine !== newest || (value.value && errorCode(failure) === 'program_refreshing')) return
+      const holds = background && value.value !== null && errorCode(failure) === 'program_refreshing'
+      if (mine !== newest || holds) return
       value.value = null
       error.value = errorMessage(failure, fallback)
     } finally {
@@ -102,10 +109,12 @@ export function useProgramRead<T>(read: () => Promise<T>, key: () => unknown, fa
     }
   }
   watch(key, () => void load(), { immediate: true })
-  watch(
-    () => programs.revision,
-    () => void load(true),
-  )
+  let seen = programs.revision
+  watch([() => programs.revision, isActing], ([revision, acts]) => {
+    if (acts || revision === seen) return
+    seen = revision
+    void load(true)
+  })
   onBeforeUnmount(() => (newest = -1))
 
   /** Shows what an action has answered, which is newer than anything still being read. */
