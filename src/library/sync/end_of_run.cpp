@@ -1,4 +1,5 @@
 #include "library/assets.h"
+#include "library/rows.h"
 #include "library/sync/assets.h"
 #include "library/sync/card_merge.h"
 #include "library/sync/conflicts.h"
@@ -84,6 +85,35 @@ Result<Settled> settle_conflicts(sql::Transaction& transaction, std::int64_t sco
     return settled;
 }
 
+// The server makes the route of a test's results from the test. When that never reached it (a card of the test was
+// deleted elsewhere, or the deck withdrawn), the learner's route has to go by itself.
+Result<bool> send_orphaned_routes(sql::Transaction& transaction, std::int64_t scope) {
+    TRY_LET(const auto routes,
+            rows(transaction.connection(),
+                 "SELECT json_object('kind','route','action','create','id',r.id,'deckId',r.deck_id,"
+                 "'structure',json(r.structure)) FROM local_routes r"
+                 " JOIN local_server_shadows d ON d.scope=r.scope AND d.entity_kind='deck' AND d.entity_id=r.deck_id"
+                 " WHERE r.scope=? AND json_extract(d.canonical_json,'$.action')='upsert'"
+                 " AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=r.scope AND a.deck_id=r.deck_id)"
+                 " AND NOT EXISTS(SELECT 1 FROM local_server_shadows s"
+                 " WHERE s.scope=r.scope AND s.entity_kind='route' AND s.entity_id=r.id)"
+                 " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=r.scope"
+                 " AND o.entity_kind='route' AND o.entity_id=r.id AND o.action='create')"
+                 " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=r.scope AND o.entity_kind='test_session'"
+                 " AND o.action='result_route' AND json_extract(o.payload,'$.resultRoute.id')=r.id)"
+                 " AND NOT EXISTS(SELECT 1 FROM local_installation_test_history h WHERE h.scope=r.scope"
+                 " AND json_extract(h.test,'$.resultRouteId')=r.id)",
+                 scope));
+    for (const Json& route : routes) {
+        const std::string_view id = route["id"].text();
+        TRY_LET(const auto work, unsettled_work(transaction.connection(), scope, "route", id));
+        TRY(retire(transaction, sequences(work)));
+        TRY_LET(const std::int64_t sequence, enqueue_resolution(transaction, scope, "route", id, route, {}));
+        TRY(replace_work(transaction, sequences(work), sequence));
+    }
+    return !routes.empty();
+}
+
 }  // namespace
 
 Result<Json> record_run(const Workspace& workspace, const RecordRun& request) {
@@ -95,8 +125,9 @@ Result<Json> record_run(const Workspace& workspace, const RecordRun& request) {
             TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
             TRY_LET(settled, settle_conflicts(transaction, scope));
             TRY_LET(const bool merged, card_merge::reconcile(transaction, scope));
+            TRY_LET(const bool sent, send_orphaned_routes(transaction, scope));
             TRY(transaction.commit());
-            settled.changed = settled.changed || merged;
+            settled.changed = settled.changed || merged || sent;
         }
         TRY(cleanup_assets(connection, scope));
         TRY(assets::recover(connection, workspace.images));

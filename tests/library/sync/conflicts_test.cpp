@@ -197,3 +197,32 @@ TEST(Conflicts, OfLearningEndWithTheServersVersion) {
     EXPECT_EQ(device.end_run()["automaticallyResolved"], Json(1));
     EXPECT_EQ(device.count("local_learning_study_work"), 0);
 }
+
+// A card that was deleted here went from the route and the cover as well, of which the server never hears.
+TEST(Conflicts, BringACardBackToWhereItWas) {
+    Device device;
+    Json cover = Exchange::server_deck(deck_id, 4);
+    Json data = cover["data"];
+    data.set("coverCardId", card_id);
+    cover.set("data", data);
+    device.pull({cover, Exchange::server_route(id("R01"), deck_id, 5, card_id)});
+    ASSERT_TRUE(device.edit(Exchange::removal("card", card_id)).is_null());
+    device.meet("server_revision_changed", 9);
+    device.pull({Exchange::server_card(card_id, deck_id, 9, "Их")});
+    EXPECT_EQ(device.end_run()["automaticallyResolved"], Json(1));
+    EXPECT_EQ(device.text("SELECT cover_card_id FROM local_decks WHERE id=?", deck_id), card_id);
+    EXPECT_EQ(device.text("SELECT structure->>'$.sections[0].items[0].cardId' FROM local_routes"), card_id);
+}
+
+// The route of a test's results, when the test was given up with a card that another device deleted.
+TEST(Conflicts, SendARouteWhoseTestIsGone) {
+    Device device;
+    device.run("INSERT INTO local_routes SELECT scope,?,id,1,? FROM local_decks", id("R01"),
+               Exchange::route(id("R01"), deck_id, "create", card_id)["structure"].dump());
+    EXPECT_EQ(device.end_run()["rebased"], Json(true));
+    const Json envelope = must(Json::parse(device.next()["envelope"].text()));
+    EXPECT_EQ(envelope["kind"].text(), "route");
+    EXPECT_EQ(envelope["action"].text(), "create");
+    EXPECT_EQ(envelope["payload"]["deckId"].text(), deck_id);
+    EXPECT_FALSE(device.end_run().contains("rebased"));
+}
