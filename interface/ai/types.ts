@@ -205,6 +205,8 @@ export interface Integration {
   /** Answers false when it is no longer there. */
   revealTarget?(operation: AiOperation): boolean
   openCard?(cardId: string): void
+  /** The card as a layout would leave it, with pictures of both. */
+  previewArrangement?(operation: AiOperation): Promise<{ document: unknown; source: string; arranged: string }>
   resolveCardLinks?(referenceKeys: string[]): Promise<ResolvedLinkTarget[]>
 }
 

@@ -187,13 +187,42 @@ test('every answer changes the card, and is taken back with one step', { timeout
   expect(await app.text('.ai-messages')).toContain('Карточка уже хорошо оформлена.')
 })
 
+test('a new arrangement is shown before it moves the blocks, and brings nothing else along', async () => {
+  await makeCard()
+  await openCard()
+  await openPanel()
+  await ask('Измени оформление')
+  const request = server.requests.findLast(({ path, method }) => method === 'POST' && path.endsWith('/ai/operations'))!
+  const { document: arranged } = structuredClone(request.body.snapshot.layout.source)
+  const words = arranged.nodes.find(({ id }: { id: string }) => id === 'words')
+  Object.assign(words, { x: 20, y: 30, content: { format: 'html', html: '<p>Чужое</p>' } })
+  const id = await app.eval(() => document.querySelector<HTMLElement>('[data-operation]')!.dataset.operation!)
+  const suggestions = [{ id: 'layout', payload: { layout_changes: [] } }]
+  server.do.ai!(id, { outcome: 'success', result: { layout: { document: arranged } }, suggestions })
+
+  await app.until(() => {
+    document.dispatchEvent(new Event('visibilitychange'))
+    return document.querySelector('.ai-layout') !== null
+  })
+  const left = () => app.eval(() => document.querySelector<HTMLElement>('[data-card-node-id="words"]')!.style.left)
+  const before = await left()
+  await apply()
+  await expect.poll(left).not.toBe(before)
+  expect(await shownCard()).toContain('Осло стоит на берегу фьорда')
+  await app.click('text=Отменить')
+  await expect.poll(left).toBe(before)
+})
+
 test.each(['before', 'after'] as const)(
   'a request whose connection broke %s it was heard runs once, over a crash',
   async (drop) => {
     await makeCard()
     await openCard()
     await openPanel()
-    server.faults.push({ match: 'POST /device-sessions/ai/operations', drop, times: 0 }, { match: 'POST /device-sessions/ai/recover', drop: 'before', times: 0 })
+    server.faults.push(
+      { match: 'POST /device-sessions/ai/operations', drop, times: 0 },
+      { match: 'POST /device-sessions/ai/recover', drop: 'before', times: 0 },
+    )
     await app.click('.ai-action__run[aria-label^="Предложи вопрос"]')
     await app.until(() => document.body.innerText.includes('Не удалось подтвердить запуск'))
     // Nothing else may be started before it is known what became of this one.

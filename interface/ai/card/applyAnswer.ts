@@ -9,6 +9,7 @@ import { plainTextToParagraphs } from '@/editor/model/pasteFormats'
 import { setCellHtml } from '@/editor/model/tableOperations'
 import type { AiAction } from '../actions'
 import type { AiOperation, AppliedCandidate, Candidate } from '../types'
+import { arrange, arrangedCard } from './arrangement'
 import { candidateProblem, cellOf, makesNewBlock, nodeOf, selectionOf } from './answerChecks'
 import { diagramProblem, invalidDiagram, noMoreBlocks, nodeOfPayload } from './generatedBlocks'
 import { changedSource, improve } from './improvement'
@@ -56,6 +57,10 @@ export async function planAnswer(
     case 'suggest_card_table':
     case 'generate_card_content':
       return planBlocks(bundle, type, candidates)
+    case 'suggest_card_layout': {
+      const { document } = await arrangedCard(bundle, operation)
+      return { apply: (draft) => arrange(draft, document), nodes: [] }
+    }
     case 'suggest_card_links':
       return { apply: (draft) => insertLinks(draft, candidates), nodes: [] }
     case 'suggest_improvement': {

@@ -1,5 +1,5 @@
 import { h, render } from 'vue'
-import { gridCell, gridColumns, gridRows } from '@/document/page'
+import { gridColumns, gridRows } from '@/document/page'
 import ReadonlyCardSurface from '@/document/ReadonlyCardSurface.vue'
 import { waitForRenderedContent } from '@/document/render/waitForRenderedContent'
 import type { CardBundle, CardNode } from '@/document/types'
@@ -34,7 +34,7 @@ export async function readRendered(root: Element): Promise<RenderedState> {
   return { overflowing: ids(overflowing), broken: unusable }
 }
 
-async function inspect(bundle: CardBundle): Promise<RenderedState> {
+export async function readCard(bundle: CardBundle): Promise<RenderedState> {
   const host = document.createElement('div')
   host.className = 'ai-offscreen'
   host.inert = true
@@ -75,7 +75,7 @@ const tries = 8
 /** Makes room for changed blocks, or tells why they can't stay. Works on the bundle it is given. */
 export async function fitChanged(bundle: CardBundle, changed: readonly string[], mayGrow: boolean): Promise<void> {
   for (let attempt = 0; ; attempt++) {
-    const state = await inspect(bundle)
+    const state = await readCard(bundle)
     if (changed.some((id) => state.broken.has(id))) {
       throw new Error('Исправьте синтаксис формулы или диаграммы перед применением.')
     }
@@ -100,5 +100,3 @@ export async function fitChanged(bundle: CardBundle, changed: readonly string[],
     }
   }
 }
-
-export const pixelSize = ({ w, h: height }: CardNode) => ({ width: w * gridCell, height: height * gridCell })

@@ -1,4 +1,6 @@
 import { computed, nextTick, onBeforeUnmount, shallowRef, watch, type Ref } from 'vue'
+import { renderThumbnail } from '@/desktop/bridge'
+import { fileToBase64 } from '@/desktop/fileData'
 import { normalizeDescription } from '@/document/bundle'
 import { richTextToPlain } from '@/document/richText'
 import type { CardBundle, CardNode, QuestionContext } from '@/document/types'
@@ -56,6 +58,20 @@ export const contentIdentityOf = (bundle: CardBundle) =>
       items: items.map(({ id: _itemId, ...item }) => item),
     })),
   })
+
+/** A picture from the renderer that also makes the small images of cards. */
+async function pictureOf(bundle: CardBundle): Promise<string> {
+  const { mimeType, base64 } = await renderThumbnail(await withImageData(bundle), false)
+  return `data:${mimeType};base64,${base64}`
+}
+
+/** The renderer's page knows no addresses of this one. */
+async function withImageData(bundle: CardBundle): Promise<CardBundle> {
+  const assets = bundle.assets.map(async ({ file, ...asset }) =>
+    file ? { ...asset, url: `data:${asset.mimeType};base64,${await fileToBase64(file)}` } : asset,
+  )
+  return { ...bundle, assets: await Promise.all(assets) }
+}
 
 /** Lets the panel work on the card that is open in an editor. */
 export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, peeked, openCard, deck }: EditorParts) {
@@ -297,9 +313,17 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
       const refused = answer.candidates.find(({ available }) => !available)
       if (refused) throw { code: refused.reason ?? 'ai_link_target_unavailable' }
     }
+    const checkUnchanged = () => {
+      text.settle()
+      if (history.bundle !== before) throw new Error('Карточка изменилась во время проверки. Повторите применение.')
+    }
     if (!(await confirm())) return false
-    text.settle()
-    if (history.bundle !== before) throw new Error('Карточка изменилась во время проверки. Повторите применение.')
+    checkUnchanged()
+    if (operation.type === 'suggest_card_layout') {
+      // Only now it costs anything.
+      await panel.client.confirmLayout(operation.id)
+      checkUnchanged()
+    }
     if (change.results?.every(({ added }) => !added)) return { candidates: change.results }
     session.leaveBlock()
     if (!session.commit(change.apply)) throw new Error('Не удалось изменить карточку. Проверьте доступность блока.')
@@ -371,6 +395,13 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
     highlightTarget,
     revealTarget,
     openCard,
+    async previewArrangement(operation) {
+      text.settle()
+      const { bundle } = history
+      const { arrangedCard } = await import('./arrangement')
+      const arranged = await arrangedCard(bundle, operation)
+      return { document: arranged.document, source: await pictureOf(bundle), arranged: await pictureOf(arranged) }
+    },
     async resolveCardLinks(keys) {
       const references = keys.flatMap((key) => referenceOfKey(key) ?? [])
       return gateway().resolveLinkTargets(references)

@@ -1,0 +1,75 @@
+import { gridCell, standardGrid, standardPage } from '@/document/page'
+import type { CardBundle, CardDocument, CardNode } from '@/document/types'
+import { clone } from '@/editor/model/bundleEdit'
+import { clampIntoPage } from '@/editor/model/blockGeometry'
+import type { AiOperation } from '../types'
+import { readCard } from './renderCheck'
+
+/**
+ * A proposed arrangement of the blocks that a card has. Only places, sizes and wrapping are taken over: whatever else the
+ * answer says of a block stays out of the card.
+ */
+export const proposedArrangement = (operation: AiOperation): CardDocument | undefined => {
+  const layout = (operation.result?.layout ?? operation.result) as Record<string, unknown> | null | undefined
+  const document = (layout?.document ?? layout?.partial_document) as CardDocument | null | undefined
+  return document && Array.isArray(document.nodes) ? document : undefined
+}
+
+export const changedAfterwards = 'Карточка изменилась после запуска команды. Запустите оформление заново.'
+const unreadable = 'Вариант не прошёл проверку читаемости и вместимости. Изменения не применены.'
+
+const isSize = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value) && value >= 0 && value * gridCell <= 4000
+
+export function arrange(draft: CardBundle, proposed: CardDocument) {
+  const { document } = draft
+  const places = new Map(proposed.nodes.map((node) => [node.id, node]))
+  const moved = document.nodes.filter((node) => node.type !== 'drawing')
+  if (moved.some(({ id }) => !places.has(id))) throw new Error(changedAfterwards)
+
+  const orientation = proposed.card?.orientation === 'portrait' ? 'portrait' : 'landscape'
+  if (orientation !== document.card.orientation) {
+    document.card = { ...standardPage(orientation), background: document.card.background }
+    document.grid = standardGrid(document.card)
+  }
+  for (const node of moved) {
+    const place = places.get(node.id)!
+    const { x, y, w, h, z } = place
+    if (node.locked) {
+      if (x !== node.x || y !== node.y || w !== node.w || h !== node.h) throw new Error(unreadable)
+      continue
+    }
+    if (![x, y, w, h, z].every(isSize) || !w || !h) throw new Error(unreadable)
+    Object.assign(node, { x, y, w, h, z })
+    keepWeights(node, place)
+    clampIntoPage(document, node)
+  }
+}
+
+function keepWeights(node: CardNode, place: CardNode) {
+  if (node.type === 'text' && place.type === 'text' && ['words', 'syllables'].includes(place.style?.wrapMode)) {
+    node.style.wrapMode = place.style.wrapMode
+  }
+  if (node.type !== 'table' || place.type !== 'table') return
+  const weights = (own: { id: string }[], given: { id: string; width?: number; height?: number }[] = []) =>
+    own.map(({ id }) => given.find((part) => part.id === id))
+  weights(node.content.columns, place.content?.columns).forEach((part, index) => {
+    if (isSize(part?.width) && part.width) node.content.columns[index]!.width = part.width
+  })
+  weights(node.content.rows, place.content?.rows).forEach((part, index) => {
+    if (isSize(part?.height) && part.height) node.content.rows[index]!.height = part.height
+  })
+}
+
+/** The card in its proposed arrangement, once all of its blocks were seen to fit. */
+export async function arrangedCard(bundle: CardBundle, operation: AiOperation): Promise<CardBundle> {
+  const proposed = proposedArrangement(operation)
+  if (!proposed) throw new Error('Не удалось подготовить предпросмотр.')
+  const trial = { ...clone({ ...bundle, assets: [] }), assets: bundle.assets }
+  arrange(trial, proposed)
+  const [before, after] = [await readCard(bundle), await readCard(trial)]
+  // What was too tight or broken already is no fault of the new places.
+  const worse = (key: 'overflowing' | 'broken') => [...after[key]].some((id) => !before[key].has(id))
+  if (worse('overflowing') || worse('broken')) throw new Error(unreadable)
+  return trial
+}
