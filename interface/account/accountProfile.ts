@@ -41,6 +41,8 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
     render: renderThumbnail,
     isActive,
     changed: (cards) => library.invalidateThumbnails(cards),
+    awaited: () => library.awaitedPictures(),
+    failed: (card) => library.pictureFailed(card),
   })
   const sync: LibrarySync = new LibrarySync({ account, library, thumbnails })
 

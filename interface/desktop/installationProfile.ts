@@ -30,6 +30,8 @@ export function createInstallationProfile(
     render: renderThumbnail,
     isActive,
     changed: (cards) => library.invalidateThumbnails(cards),
+    awaited: () => library.awaitedPictures(),
+    failed: (card) => library.pictureFailed(card),
   })
 
   return {

@@ -12,7 +12,7 @@ export type ImportArchive = (intent?: string) => Promise<ArchiveImportSummary | 
 export type ImportStage = 'select' | 'validating' | 'success' | 'error' | 'duplicate'
 
 export const importDescriptions: Record<ImportStage, string> = {
-  select: 'Загрузите архив — мы проверим его и покажем ход импорта.',
+  select: 'Выберите файл колоды: мы проверим его и добавим колоду в библиотеку.',
   validating: 'Показываем каждый этап и количество обработанных карточек.',
   success: 'Колода добавлена в библиотеку и готова к работе.',
   error: 'Импорт не завершён. Выберите другой файл или повторите позже.',
@@ -28,7 +28,7 @@ export const importStatus: Record<ImportStage, string> = {
 }
 
 const steps = [
-  { id: 'upload', title: 'Загрузка архива', description: 'Передаём файл в Сорвела', threshold: 0 },
+  { id: 'upload', title: 'Чтение архива', description: 'Открываем выбранный файл', threshold: 0 },
   {
     id: 'validate',
     title: 'Проверка содержимого',

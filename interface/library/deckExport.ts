@@ -91,7 +91,7 @@ export const stageLabels: Record<ExportStage, string> = {
   requesting: 'Подготовка',
   queued: 'В очереди',
   processing: 'Создание архива',
-  downloading: 'Скачивание',
+  downloading: 'Сохранение',
   success: 'Готово',
   error: 'Ошибка',
 }
@@ -100,8 +100,8 @@ export const progressTitles: Partial<Record<ExportStage, string>> = {
   requesting: 'Проверяем колоду',
   queued: 'Экспорт скоро начнётся',
   processing: 'Собираем архив колоды',
-  downloading: 'Передаём архив на устройство',
-  success: 'Архив скачан',
+  downloading: 'Сохраняем файл',
+  success: 'Файл сохранён',
 }
 
 export const stepOf = (stage: ExportStage): ExportStep =>
@@ -116,7 +116,7 @@ export function exportSteps(stage: ExportStage, reached: ExportStep, mode: Expor
       description:
         mode === 'full' ? 'Собираем карточки, структуру и изображения' : 'Собираем карточки и структуру колоды',
     },
-    { id: 'download', title: 'Скачивание файла', description: 'Передаём готовый файл .sorvela на устройство' },
+    { id: 'download', title: 'Сохранение файла', description: 'Записываем файл .sorvela в выбранное место' },
   ]
   const position = stage === 'success' ? steps.length : steps.findIndex((step) => step.id === reached)
   return steps.map((step, at) => {

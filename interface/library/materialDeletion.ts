@@ -49,7 +49,7 @@ export const deletionTexts = ({ stage, failedStep }: DeletionState) => {
   return failedStep === 'refreshing'
     ? {
         title: 'Материал удалён, но список не обновился',
-        description: 'Удаление завершено. Обновите страницу, чтобы увидеть актуальный список.',
+        description: 'Удаление завершено. Нажмите «Обновить» над списком, чтобы увидеть его таким, какой он теперь.',
       }
     : {
         title: 'Не удалось подтвердить удаление',
@@ -62,7 +62,7 @@ export function deletionSteps({ stage, failedStep }: DeletionState): ProcessStep
   const state = (at: number): ProcessStep['state'] =>
     at < position ? 'done' : at > position ? 'pending' : stage === 'error' ? 'error' : 'active'
   return [
-    { id: 'deleting', title: 'Удаление материала', description: 'Выполняем удаление на сервере', state: state(0) },
+    { id: 'deleting', title: 'Удаление материала', description: 'Убираем материал из библиотеки', state: state(0) },
     { id: 'refreshing', title: 'Обновление списка', description: 'Загружаем актуальные материалы', state: state(1) },
   ]
 }

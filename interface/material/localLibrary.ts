@@ -154,6 +154,10 @@ export class LocalLibraryAdapter {
     this.invalidate({ type: 'thumbnails', cardIds })
   }
 
+  /** The cards in sight that still lack their picture. */
+  awaitedPictures = () => this.pictures.awaited
+  pictureFailed = (cardId: string) => this.pictures.giveUp(cardId)
+
   /* ---- Reading materials and cards ---- */
 
   private async readCards({ deckId, q, tag, sort, order = 'desc' }: CardQuery): Promise<CardView[]> {

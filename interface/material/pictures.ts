@@ -8,6 +8,9 @@ type Send = <Answer>(command: Record<string, unknown>) => Promise<Answer>
 /** The small images of cards and decks. */
 export class LibraryPictures {
   private readonly known = new Map<string, Thumbnail>()
+  private readonly failed = new Set<string>()
+  /** Of the cards last asked for, those without a picture of their present state. */
+  awaited: string[] = []
 
   constructor(
     private readonly send: Send,
@@ -42,6 +45,10 @@ export class LibraryPictures {
       pictures.set(id, thumbnail)
       if (thumbnail.status === 'ready') this.known.set(id, thumbnail)
     }
+    this.awaited = missing.flatMap(({ id }) =>
+      pictures.get(id)?.status === 'ready' || this.failed.has(id) ? [] : [id],
+    )
+    for (const id of this.awaited) if (!pictures.has(id)) pictures.set(id, { status: 'pending' } as Thumbnail)
     for (const id of this.known.keys()) {
       if (this.known.size <= KEPT) break
       this.known.delete(id)
@@ -55,6 +62,14 @@ export class LibraryPictures {
   }
 
   forget(cardIds: string[]) {
-    for (const id of cardIds) this.known.delete(id)
+    for (const id of cardIds) {
+      this.known.delete(id)
+      this.failed.delete(id)
+    }
+  }
+
+  /** Nothing is on its way for this card any more. */
+  giveUp(cardId: string) {
+    this.failed.add(cardId)
   }
 }

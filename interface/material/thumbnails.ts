@@ -19,6 +19,10 @@ export interface ThumbnailsHost {
   isActive: () => boolean
   /** The pictures of these cards are new. */
   changed: (cardIds: string[]) => void
+  /** The cards on the screen that wait for their picture: they come first. */
+  awaited?: () => string[]
+  /** No picture can be made of this card for now. */
+  failed?: (cardId: string) => void
 }
 
 /** A download whose cards are drawn: they may not be in the library yet. */
@@ -26,6 +30,8 @@ export interface DrawnDownload {
   root: string
   stillCurrent: () => boolean
 }
+
+const reportEvery = 400
 
 /** Draws the missing pictures of cards and decks on this device, one at a time. */
 export class LocalThumbnails {
@@ -70,28 +76,44 @@ export class LocalThumbnails {
 
   private async drain() {
     const { isActive, changed } = this.host
+    const drawn = new Set<string>()
+    let reported = 0
+    // A list takes each picture as it comes, but isn't read anew for every single one.
+    const report = (atOnce = false) => {
+      if (!drawn.size || !isActive() || (!atOnce && Date.now() - reported < reportEvery)) return
+      reported = Date.now()
+      changed([...drawn])
+      drawn.clear()
+    }
     while (this.requested && isActive()) {
       this.requested = false
-      const drawn = new Set<string>()
       // A missing picture is no failure the user should hear of: the next run tries again.
-      await this.drawAll(drawn).catch(() => undefined)
-      if (drawn.size && isActive()) changed([...drawn])
+      await this.drawAll((card) => {
+        drawn.add(card)
+        report()
+      }).catch(() => undefined)
+      report(true)
     }
     this.running = undefined
   }
 
-  private async drawAll(drawn: Set<string>) {
+  private async drawAll(drawn: (cardId: string) => void) {
+    const { isActive, awaited = () => [], failed } = this.host
     const skip: string[] = []
     for (;;) {
-      const targets = await this.host.local<ThumbnailTarget[]>({ type: 'pending', skip })
+      const first = awaited()
+      const targets = await this.host.local<ThumbnailTarget[]>({ type: 'pending', skip, first })
       if (!targets.length) return
       for (const target of targets) {
-        if (!this.host.isActive()) return
+        if (!isActive()) return
+        // The learner has scrolled on: other cards are in sight now.
+        if (!first.includes(target.cardId) && awaited().some((id) => !first.includes(id))) break
         try {
           await this.save(target)
-          drawn.add(target.cardId)
+          drawn(target.cardId)
         } catch {
           skip.push(`${target.kind}:${target.id}`)
+          failed?.(target.cardId)
         }
       }
     }

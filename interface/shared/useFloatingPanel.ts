@@ -23,10 +23,13 @@ export function useFloatingPanel(
     const { align = 'left', gap = 6, minHeight = 0 } = options()
     const room = windowRoom()
     const anchor = trigger.value.getBoundingClientRect()
+    // A trigger that was scrolled out of sight leaves its panel at the window's edge.
+    const inWindow = (place: number) => Math.max(0, Math.min(place, room.height))
+    const [top, bottom] = [inWindow(anchor.top), inWindow(anchor.bottom)]
     const width = panel.value.offsetWidth
     const height = Math.max(minHeight, panel.value.scrollHeight + 2)
-    const below = room.height - anchor.bottom - gap - margin
-    const above = anchor.top - gap - margin
+    const below = room.height - bottom - gap - margin
+    const above = top - gap - margin
     const upwards = height > below && above > below
     const wanted = align === 'right' ? anchor.right - width : anchor.left
     const left = Math.max(margin, Math.min(wanted, room.width - width - margin))
@@ -34,8 +37,8 @@ export function useFloatingPanel(
       left: `${Math.round(room.left + left)}px`,
       maxHeight: `${Math.max(120, upwards ? above : below)}px`,
       ...(upwards
-        ? { bottom: `${Math.round(document.documentElement.clientHeight - room.top - anchor.top + gap)}px` }
-        : { top: `${Math.round(room.top + anchor.bottom + gap)}px` }),
+        ? { bottom: `${Math.round(document.documentElement.clientHeight - room.top - top + gap)}px` }
+        : { top: `${Math.round(room.top + bottom + gap)}px` }),
     }
   }
 

@@ -1,6 +1,8 @@
 #include "library/quota.h"
 
 #include <algorithm>
+#include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -136,6 +138,23 @@ Result<Usage> unsettled(sql::Connection& connection, std::int64_t scope, std::in
     }
 }
 
+// "Достигнут лимит рабочего пространства. Карточки: 200 из 200. …"
+LibraryError reached(std::size_t kind, std::int64_t used, std::int64_t limit, const Context& context) {
+    constexpr std::array<const char*, 3> names = {"Карточки", "Вопросы для повторения", "Изображения"};
+    const bool bytes = kind == 2;
+    const auto figure = [&](std::int64_t count) { return std::to_string(bytes ? count / 1'048'576 : count); };
+    std::string text = std::string("Достигнут лимит рабочего пространства. ") + names[kind];
+    // Where the server has counted, the limit is only what was left then.
+    if (!context.quota_revision) text += ": " + figure(used) + " из " + figure(limit) + (bytes ? " МБ" : "");
+    text += context.user_id == installation_user ? ". Удалите ненужное или войдите в аккаунт."
+                                                 : ". Удалите ненужное или выберите тариф с большим лимитом.";
+    // Errors hold texts that live for ever. There are only as many as there are figures.
+    static std::mutex guard;
+    static std::set<std::string> texts;
+    const std::lock_guard lock(guard);
+    return LibraryError::invalid(texts.insert(std::move(text)).first->c_str());
+}
+
 }  // namespace
 
 Result<std::optional<Usage>> usage(sql::Connection& connection, std::int64_t scope, const Context& context) {
@@ -155,7 +174,7 @@ Result<void> check(sql::Connection& connection, std::int64_t scope, const Contex
     for (std::size_t i = 0; after && i < limits.size(); ++i) {
         const auto limit = context.limits[limits[i]].integer();
         if ((*after)[i] > (*before)[i] && limit && (*after)[i] > *limit) {
-            return std::unexpected(LibraryError::invalid("Достигнут лимит рабочего пространства."));
+            return std::unexpected(reached(i, (*before)[i], *limit, context));
         }
     }
     return {};

@@ -24,6 +24,7 @@ struct ReadBatch {
 struct Pending {
     std::optional<std::string> root;
     std::vector<std::string> skip;
+    std::vector<std::string> first;  // the cards on the screen
 };
 struct Source {
     std::optional<std::string> root;
@@ -50,7 +51,7 @@ struct Command {
 [[nodiscard]] Result<std::vector<Json>> targets(sql::Connection& connection, const std::filesystem::path& images,
                                                 std::int64_t scope, const std::optional<std::string>& root,
                                                 const std::vector<std::string>& skip, std::size_t limit,
-                                                bool exclude_notes);
+                                                bool exclude_notes, const std::vector<std::string>& first = {});
 // Once after an update that draws cards differently: every image drawn on this device becomes a target again, and is
 // shown until its successor is there.
 [[nodiscard]] Result<void> outdate_former_images(sql::Connection& connection);

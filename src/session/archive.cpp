@@ -40,24 +40,30 @@ Result<Json> LocalSession::import_archive(const LibraryContext& context, const s
     return std::move(*answer);
 }
 
-Result<void> LocalSession::check_local_archive_export(const LibraryContext& context, const std::string&) {
+Result<void> LocalSession::check_local_archive_export(const LibraryContext& context, const std::string& deck) {
+    // Written to nowhere: whatever keeps the deck from becoming a file is told before a place for it is chosen.
+    return write_local_archive(context, deck, "/dev/null");
+}
+
+Result<void> LocalSession::write_local_archive(const LibraryContext& context, const std::string& deck,
+                                               const std::filesystem::path& target) {
     if (of_account(context)) return std::unexpected(forbidden);
-    return check(context);
+    if (!library::valid_id(deck)) return std::unexpected(SessionError::Unavailable{});
+    TRY(check(context));
+    TRY_LET(const library::Context access, installation_access());
+    TRY_LET(const library::Workspace workspace, library_.workspace(store_.connection(), access));
+    deck_archive::container::File file(std::fopen(target.c_str(), "we"));
+    if (!file) return std::unexpected(library::LibraryError::file(errno));
+    TRY_LET(file, library::archive::write(workspace, deck, std::move(file)));
+    return {};
 }
 
 Result<void> LocalSession::save_local_archive(const LibraryContext& context, const std::string& deck,
                                               const std::filesystem::path& destination) {
-    if (!library::valid_id(deck)) return std::unexpected(SessionError::Unavailable{});
-    TRY(check_local_archive_export(context, deck));
-    TRY_LET(const library::Context access, installation_access());
-    TRY_LET(const library::Workspace workspace, library_.workspace(store_.connection(), access));
     if (!destination.has_parent_path()) return std::unexpected(library::LibraryError::Storage);
     TRY_LET(auto staged, files::StagedFile::create(destination.parent_path()));
-    deck_archive::container::File file(std::fopen(staged.path().c_str(), "we"));
-    if (!file) return std::unexpected(library::LibraryError::file(errno));
-    TRY_LET(file, library::archive::write(workspace, deck, std::move(file)));
-    file.reset();
-    TRY(check_local_archive_export(context, deck));
+    TRY(write_local_archive(context, deck, staged.path()));
+    TRY(check(context));
     TRY(staged.commit(destination));
     return {};
 }

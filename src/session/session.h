@@ -113,7 +113,7 @@ public:
 
     // Deck archives (session/archive.cpp). The import answers what was made, or the deck that was there already.
     [[nodiscard]] Result<Json> import_archive(const LibraryContext& context, const std::filesystem::path& path);
-    // Before the user is asked for a destination, and again before the file takes its place there.
+    // Before the user is asked for a destination: whether the deck can become a file.
     [[nodiscard]] Result<void> check_local_archive_export(const LibraryContext& context, const std::string& deck);
     [[nodiscard]] Result<void> save_local_archive(const LibraryContext& context, const std::string& deck,
                                                   const std::filesystem::path& destination);
@@ -156,6 +156,8 @@ public:
     library::Library& library() { return library_; }
 
 private:
+    [[nodiscard]] Result<void> write_local_archive(const LibraryContext& context, const std::string& deck,
+                                                   const std::filesystem::path& target);
     LocalSession(std::filesystem::path directory, store::Store store, library::Library library, vault::Vault vault,
                  std::string installation_id, std::string lease_key)
         : directory_(std::move(directory)), store_(std::move(store)), library_(std::move(library)),

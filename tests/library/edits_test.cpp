@@ -233,7 +233,7 @@ TEST(Edits, RefuseBadInputWithoutATrace) {
         {Editor::card(card_id, deck_id, 2), conflict},
         {Editor::card(card_id, id("D09"), 1), missing},
         {Editor::card(card_id, id("S01"), 1), forbidden},
-        {Editor::card(id("C09"), deck_id, 0), "Достигнут лимит рабочего пространства."},
+        {Editor::card(id("C09"), deck_id, 0), "Достигнут лимит рабочего пространства. Карточки: 2 из 2. Удалите ненужное или войдите в аккаунт."},
         {bundle("meta", nullptr), "Документ карточки не поддерживается или слишком большой."},
         {bundle("document", std::string(262'144, 'x')), "Документ карточки не поддерживается или слишком большой."},
         {bundle("meta", Json{{"tags", Json::array({1})}}), "Некорректные теги карточки."},

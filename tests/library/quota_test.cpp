@@ -15,7 +15,9 @@ struct Quota : testing::Test, test::Shelf {
         const auto before = test::must(library::quota::usage(connection(), where, who));
         change();
         const auto checked = library::quota::check(connection(), where, who, before);
-        return checked ? "" : std::string(checked.error().presentation().message);
+        // Up to the first full stop: which limit it is, and what helps, follows.
+        const std::string text = checked ? "" : std::string(checked.error().presentation().message);
+        return text.substr(0, text.find('.') + 1);
     }
     void queue(const char* operation, const std::string& card, const char* action, const char* receipt,
                const Json& payload = Json::object()) {

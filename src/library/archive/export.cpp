@@ -5,9 +5,11 @@
 #include <memory>
 #include <set>
 
+#include "base/text.h"
 #include "deck_archive/contents.h"
 #include "deck_archive/images.h"
 #include "deck_archive/links.h"
+#include "deck_archive/manifest.h"
 #include "library/archive.h"
 #include "library/assets.h"
 #include "library/card_projection.h"
@@ -35,6 +37,10 @@ std::string key_or(const Json& value, std::string_view fallback) {
 const LibraryError title_unfit = LibraryError::invalid(
     "Колоду нельзя сохранить в файл: её название должно содержать от 2 до 160 символов.");
 const LibraryError empty_deck = LibraryError::invalid("В колоде нет карточек.");
+const LibraryError too_many_cards = LibraryError::invalid(
+    "Колоду нельзя сохранить в файл: в него помещается до 300 карточек. Разделите колоду на несколько.");
+const LibraryError description_unfit = LibraryError::invalid(
+    "Колоду нельзя сохранить в файл: её описание длиннее 2000 символов. Сократите описание.");
 const LibraryError card_unfit = LibraryError::invalid(
     "Колоду нельзя сохранить в файл: в одной из карточек есть слишком длинный текст, пустая диаграмма или таблица"
     " больше 8 столбцов или 40 строк.");
@@ -97,12 +103,14 @@ public:
         TRY_LET(record_, archive::metadata(connection_, user_id, workspace_id, deck_id_));
 
         if (!valid_text(deck["title"], 2, 160)) return std::unexpected(title_unfit);
+        if (text::length(deck["description"].text()) > 2000) return std::unexpected(description_unfit);
         server_has_images_ = user_id != installation_user;
         line_id_ = deck["lineId"].text();
         cover_ = deck["coverCardId"].text();
         archive_.deck = describe_deck(deck, catalog, server_deck);
         TRY(name_cards());
         if (card_ids_.empty()) return std::unexpected(empty_deck);
+        if (card_ids_.size() > deck_archive::contents::max_cards) return std::unexpected(too_many_cards);
         for (const std::string& id : card_ids_) TRY(add_card(id));
         TRY(add_routes());
         archive_.publication = publication(server_deck["archivePublication"]);

@@ -42,7 +42,7 @@ constexpr const char* targets_sql =
     " FROM targets c LEFT JOIN local_thumbnails t ON t.scope=c.scope AND t.kind=c.owner_kind"
     " AND t.entity_id=c.owner_id AND t.card_id=c.id AND (?6 OR t.local_revision=c.local_revision)"
     " WHERE (c.owner_kind || ':' || c.owner_id) NOT IN (SELECT value FROM json_each(?4))"
-    " ORDER BY c.owner_kind,c.owner_id";
+    " ORDER BY c.id NOT IN (SELECT value FROM json_each(?7)),c.owner_kind,c.owner_id";
 
 // How cards are drawn at present. Raise it when the images of unchanged cards have become wrong.
 constexpr std::int64_t drawing = 1;
@@ -68,7 +68,7 @@ Result<Root> find_root(sql::Connection& connection, std::int64_t scope, const st
 
 Result<std::vector<Json>> targets(sql::Connection& connection, const std::filesystem::path& images, std::int64_t scope,
                                   const std::optional<std::string>& root, const std::vector<std::string>& skip,
-                                  std::size_t limit, bool exclude_notes) {
+                                  std::size_t limit, bool exclude_notes, const std::vector<std::string>& first) {
     bool any_visibility = false, program = false, any_revision = false;
     if (root) {
         TRY_LET(const Root place, find_root(connection, scope, *root));
@@ -78,7 +78,8 @@ Result<std::vector<Json>> targets(sql::Connection& connection, const std::filesy
     }
     const std::string skipped = Json::array({skip.begin(), skip.end()}).dump();
     TRY_LET(auto rows,
-            connection.query(targets_sql, scope, root, any_visibility, skipped, program, any_revision));
+            connection.query(targets_sql, scope, root, any_visibility, skipped, program, any_revision,
+                             Json::array({first.begin(), first.end()}).dump()));
     std::vector<Json> found;
     while (found.size() < limit) {
         TRY_LET(const bool row, rows.step());
