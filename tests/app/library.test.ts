@@ -110,7 +110,7 @@ test('a deck leaves as a file, is deleted, and comes back', async () => {
   await app.click('text=Экспорт колоды')
   await app.click('text=Экспортировать')
   app.answer(archive)
-  await app.find('text=Архив скачан')
+  await app.find('text=Файл сохранён')
   await app.click('text=Готово')
   await gone('[role=dialog]')
 
