@@ -207,12 +207,17 @@ export class RootDownload {
       type: 'missing_assets',
       id,
     })
-    for (const reference of missing) {
-      this.check()
+    const fetch = async (reference: (typeof missing)[number] | undefined) => {
+      if (!reference) return undefined
       const source = this.program ? { deck: reference.downloadRootId, program: id } : { deck: id }
-      let base64: string
+      return fetchImage(this.host.remote, reference, source)
+    }
+    // The next image is on its way while one is stored.
+    let coming = fetch(missing[0])
+    for (const [place, reference] of missing.entries()) {
+      let base64: string | undefined
       try {
-        base64 = await fetchImage(this.host.remote, reference, source)
+        base64 = await coming
       } catch (error) {
         if (errorCode(error) !== 'http_404') throw error
         const verdict = await ask()
@@ -221,6 +226,8 @@ export class RootDownload {
         throw new SyncFailure('Обязательный файл колоды недоступен.')
       }
       this.check()
+      coming = fetch(missing[place + 1])
+      coming.catch(() => undefined) // it is looked at in its turn
       await this.host.local({ type: 'write_asset', id, reference, base64 })
     }
     return true

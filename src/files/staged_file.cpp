@@ -46,6 +46,12 @@ library::Result<void> sync_directory(const std::filesystem::path& directory) {
     return {};
 }
 
+library::Result<void> sync_all(const std::filesystem::path& directory) {
+    const Descriptor opened = Descriptor::open(directory, O_RDONLY | O_DIRECTORY);
+    if (!opened || ::syncfs(opened.number()) != 0) return failed();
+    return {};
+}
+
 library::Result<StagedFile> StagedFile::create(const std::filesystem::path& directory) {
     Descriptor unnamed = Descriptor::open(directory, O_WRONLY | O_TMPFILE, 0600);
     if (unnamed) {
@@ -68,9 +74,9 @@ library::Result<void> StagedFile::write(std::string_view bytes) const {
     return {};
 }
 
-library::Result<void> StagedFile::commit(const std::filesystem::path& target) {
+library::Result<void> StagedFile::commit(const std::filesystem::path& target, Flush flush) {
     if (!target.has_parent_path()) return std::unexpected(library::LibraryError::Storage);
-    {
+    if (flush == Flush::Now) {
         const Descriptor file = Descriptor::open(path_, O_RDONLY);
         if (!file || ::fsync(file.number()) != 0) return failed();
     }
@@ -82,7 +88,7 @@ library::Result<void> StagedFile::commit(const std::filesystem::path& target) {
     }
     if (::rename(path_.c_str(), target.c_str()) != 0) return failed();
     path_.clear();
-    return sync_directory(target.parent_path());
+    return flush == Flush::Now ? sync_directory(target.parent_path()) : library::Result<void>{};
 }
 
 }  // namespace files

@@ -31,6 +31,13 @@ private:
 };
 
 [[nodiscard]] library::Result<void> sync_directory(const std::filesystem::path& directory);
+// Flushes everything on the directory's file system. For many files it is far quicker than one by one.
+[[nodiscard]] library::Result<void> sync_all(const std::filesystem::path& directory);
+
+enum class Flush {
+    Now,
+    Later,  // sync_all() must follow before anything relies on the file
+};
 
 // A new file beside its target that replaces it whole or not at all. Given up without a commit, it is removed.
 class StagedFile {
@@ -46,7 +53,7 @@ public:
     // For opening it; it is no file of its folder yet.
     const std::filesystem::path& path() const { return path_; }
     [[nodiscard]] library::Result<void> write(std::string_view bytes) const;
-    [[nodiscard]] library::Result<void> commit(const std::filesystem::path& target);
+    [[nodiscard]] library::Result<void> commit(const std::filesystem::path& target, Flush flush = Flush::Now);
 
 private:
     StagedFile(Descriptor unnamed, std::filesystem::path path) : unnamed_(std::move(unnamed)), path_(std::move(path)) {}

@@ -9,7 +9,6 @@
 #include <chrono>
 
 #include "base/base64.h"
-#include "files/staged_file.h"
 #include "store/fingerprint.h"
 
 namespace library::assets {
@@ -94,7 +93,8 @@ Result<void> look_through(sql::Connection& connection, const std::filesystem::pa
 
 }  // namespace
 
-Result<File> prepare(const std::filesystem::path& directory, std::string_view mime_type, std::string_view base64_text) {
+Result<File> prepare(const std::filesystem::path& directory, std::string_view mime_type, std::string_view base64_text,
+                     files::Flush flush) {
     if (base64_text.size() > max_text) {
         return std::unexpected(LibraryError::invalid("Размер изображения превышает 10 МБ."));
     }
@@ -115,7 +115,7 @@ Result<File> prepare(const std::filesystem::path& directory, std::string_view mi
     TRY(staged.write(*bytes));
     TRY_LET(const std::string written, read_file(staged.path()));
     if (written != *bytes) return std::unexpected(LibraryError::Storage);
-    TRY(staged.commit(path));
+    TRY(staged.commit(path, flush));
     return file;
 }
 

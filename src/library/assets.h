@@ -8,6 +8,7 @@
 
 #include "base/library_error.h"
 #include "base/sqlite.h"
+#include "files/staged_file.h"
 
 // Image files, shared by all workspaces: each is named by the SHA-256 of its bytes, and kept while a row of
 // `local_assets`, `local_download_assets` or `local_thumbnails` names that hash.
@@ -21,7 +22,7 @@ struct File {
 // Checks an image and makes sure that its file is on the disk for good. The caller then records the reference in its
 // own transaction: if that fails, the next recovery removes the file.
 [[nodiscard]] Result<File> prepare(const std::filesystem::path& directory, std::string_view mime_type,
-                                   std::string_view base64_text);
+                                   std::string_view base64_text, files::Flush flush = files::Flush::Now);
 
 // A missing or damaged file reads as none.
 std::optional<std::string> verified_bytes(const std::filesystem::path& directory, std::string_view hash);

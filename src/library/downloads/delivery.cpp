@@ -80,7 +80,8 @@ Result<void> write_asset(const Workspace& workspace, const WriteAsset& request) 
     const auto bytes = reference["byteCount"].unsigned_integer();
     if (!bytes) return std::unexpected(LibraryError::Storage);
     if (!assets::verified(workspace.images, hash, *bytes)) TRY(check_capacity(workspace, *bytes));
-    TRY_LET(const assets::File file, assets::prepare(workspace.images, reference["mimeType"].text(), request.base64));
+    TRY_LET(const assets::File file,
+            assets::prepare(workspace.images, reference["mimeType"].text(), request.base64, files::Flush::Later));
     if (file.hash == hash && file.byte_count == *bytes) return {};
     TRY(assets::recover(workspace.connection, workspace.images));
     return std::unexpected(LibraryError::invalid("Контрольная сумма изображения не совпала."));
@@ -102,6 +103,7 @@ Result<void> activate(const Workspace& workspace, const Activate& request) {
             return std::unexpected(outdated);
         }
         TRY(require_images(workspace, request.id));
+        TRY(files::sync_all(workspace.images));
         TRY(activate(transaction, workspace.scope, request.id, manifest, request.cursor));
         TRY(transaction.commit());
     }
@@ -127,6 +129,7 @@ Result<void> record_verification(const Workspace& workspace, const RecordVerific
         TRY(require_thumbnails(workspace, request.id));
         if (checking) {
             TRY(require_images(workspace, request.id));
+            TRY(files::sync_all(workspace.images));  // the small images
             TRY(release(transaction, scope, request.id, program));
         }
         TRY(transaction->run("UPDATE local_deck_downloads SET state='ready',verified_cursor=?,thumbnails_complete=1"

@@ -49,12 +49,11 @@ Result<Image> read_image(const Json& value) {
 
 Result<bool> source_is_checking(sql::Connection& connection, std::int64_t scope, const std::string& root,
                                 const std::string& card) {
-    TRY_LET(auto row,
-            connection.query("SELECT d.state,d.root_kind='program' FROM local_deck_downloads d"
-                             " JOIN local_download_members m USING(scope,deck_id)"
-                             " WHERE d.scope=? AND d.deck_id=? AND m.kind='card' AND m.entity_id=?"
-                             " AND d.state IN ('ready','checking')",
-                             scope, root, card));
+    TRY_LET(auto row, connection.query("SELECT d.state,d.root_kind='program' FROM local_deck_downloads d"
+                                       " JOIN local_download_members m USING(scope,deck_id)"
+                                       " WHERE d.scope=? AND d.deck_id=? AND m.kind='card' AND m.entity_id=?"
+                                       " AND d.state IN ('ready','checking')",
+                                       scope, root, card));
     TRY_LET(const bool found, row.step());
     if (!found) return std::unexpected(LibraryError::Conflict);
     TRY_LET(const std::string state, row.text(0));
@@ -70,8 +69,8 @@ Result<bool> any_visibility(sql::Connection& connection, std::int64_t scope, con
     return source_is_checking(connection, scope, *root, card);
 }
 
-Result<bool> is_cover(sql::Connection& connection, std::int64_t scope, const std::string& deck,
-                      const std::string& card, bool hidden_too) {
+Result<bool> is_cover(sql::Connection& connection, std::int64_t scope, const std::string& deck, const std::string& card,
+                      bool hidden_too) {
     TRY_LET(const auto found,
             connection.first_integer(
                 "SELECT EXISTS(SELECT 1 FROM local_decks d WHERE d.scope=? AND d.id=? AND d.cover_card_id=?"
@@ -105,7 +104,9 @@ Result<void> save(const Workspace& workspace, const Save& request) {
     std::error_code error;
     if (request.root && !std::filesystem::is_regular_file(workspace.images / image.hash, error))
         TRY(downloads::check_capacity(workspace, image.byte_count));
-    TRY(assets::prepare(workspace.images, image.mime_type, image.base64));
+    // Those of a download come by the hundred; its verification flushes them all.
+    TRY(assets::prepare(workspace.images, image.mime_type, image.base64,
+                        request.root ? files::Flush::Later : files::Flush::Now));
 
     TRY_LET(const auto previous, connection.first_text("SELECT bytes_hash FROM local_thumbnails"
                                                        " WHERE scope=? AND kind=? AND entity_id=?",
@@ -118,7 +119,8 @@ Result<void> save(const Workspace& workspace, const Save& request) {
                        scope, kind, id, card, *revision, image.hash, image.mime_type, image.byte_count, image.width,
                        image.height));
     TRY(transaction.commit());
-    if (previous && *previous != image.hash) return assets::remove_unreferenced(connection, workspace.images, *previous);
+    if (previous && *previous != image.hash)
+        return assets::remove_unreferenced(connection, workspace.images, *previous);
     return {};
 }
 
