@@ -25,7 +25,6 @@ import {
 
 const watchingMs = 5_000
 const restingMs = 30_000
-const openMs = 120_000
 
 /** Their answers are applied in the form the server gave them. */
 const keepsPayload = new Set<AiAction>([
@@ -292,7 +291,7 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
       availability?.workspace_allowance?.next_grant_at,
     ]
     const waits = moments.map((moment) => Date.parse(moment ?? '') - now()).filter((ms) => ms > 0)
-    const delay = Math.min(open.value ? Math.min(openMs, restingMs) : restingMs, ...waits)
+    const delay = Math.min(restingMs, ...waits)
     availabilityTimer = setTimeout(async () => {
       await access.check(true)
       scheduleAvailability()
