@@ -18,6 +18,7 @@
 #include "incident/storage.h"
 #include "instance/instance.h"
 #include "recovery/recovery.h"
+#include "update/environment.h"
 #include "update/installed.h"
 #include "update/registration.h"
 
@@ -139,8 +140,10 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
 }  // namespace
 
 int run(int argc, char** argv, Surroundings surroundings) {
-    // Under NVIDIA's driver the web engine's accelerated compositing shows an empty window.
-    if (access("/sys/module/nvidia_drm", F_OK) == 0) setenv("WEBKIT_DISABLE_COMPOSITING_MODE", "1", 0);
+    // No page is drawn by the graphics card (see Window). Without this the drivers would be loaded all the same to ask
+    // what they can do, which takes a tenth of a second, and under NVIDIA's the window would stay empty.
+    update::set_inner_variable("WEBKIT_DISABLE_COMPOSITING_MODE", "1");
+    update::set_inner_variable("GDK_GL", "disable");
     g_set_prgname(config::identifier);
     g_set_application_name(config::product_name);
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <map>
 #include <string_view>
 
@@ -32,6 +33,12 @@ std::vector<std::string> outer_environment() {
     std::vector<std::string> result;
     for (const auto& [name, value] : variables) result.push_back(name + "=" + value);
     return result;
+}
+
+void set_inner_variable(const char* name, const char* value) {
+    if (getenv(name)) return;
+    setenv(("SORVELA_BEFORE_" + std::string(name)).c_str(), "", 1);
+    setenv(name, value, 1);
 }
 
 std::vector<char*> pointers(std::vector<std::string>& texts) {
