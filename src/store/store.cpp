@@ -37,7 +37,7 @@ sql::Result<Store> Store::open(const std::filesystem::path& directory) {
                           "PRAGMA foreign_keys=ON;"
                           "PRAGMA secure_delete=ON;"
                           "PRAGMA temp_store=MEMORY;"
-                          "PRAGMA cache_size=-65536;"));
+                          "PRAGMA cache_size=-8192;"));
     TRY(migrate(connection, version));
     return Store(std::move(connection));
 }

@@ -1,5 +1,7 @@
 #include "window_shell/shell.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <atomic>
 #include <utility>
@@ -12,6 +14,7 @@ namespace window_shell {
 namespace {
 
 constexpr const char* channel = "sorvelaCommand";
+constexpr std::size_t large_answer = 1'000'000;
 
 // One message is "name\narguments": the permission check needs the name only, and the arguments of some commands are
 // megabytes long, so they are parsed on the worker that runs the command.
@@ -68,12 +71,15 @@ private:
             text = repaired;
             g_free(repaired);
         }
-        Shell::post([context = context, reply = reply, text = std::move(text)] {
+        Shell::post([context = context, reply = reply, text = std::move(text)]() mutable {
             JSCValue* value = jsc_value_new_string(context, text.c_str());
             webkit_script_message_reply_return_value(reply, value);
             g_object_unref(value);
             webkit_script_message_reply_unref(reply);
             g_object_unref(context);
+            if (text.size() < large_answer) return;
+            text = std::string();
+            Shell::work([] { malloc_trim(0); });  // otherwise the process stays as large as its largest answer
         });
     }
 };
