@@ -113,10 +113,12 @@ Result<Json> snapshot(sql::Connection& connection, std::int64_t scope) {
         TRY_LET(const auto defaults, installation::default_routes(connection, scope));
         for (const Json& route : defaults) material.routes.add(route.dump());
     }
-    TRY_LET(const auto pending,
-            connection.first_integer("SELECT count(*) FROM local_outbox WHERE scope=? AND sync_retired=0"
-                                     " AND coalesce(json_extract(sync_receipt,'$.status'),'') != 'applied'",
-                                     scope));
+    std::optional<std::int64_t> pending;
+    if (!installed) {  // without an account nothing is ever sent
+        TRY_LET(pending, connection.first_integer("SELECT count(*) FROM local_outbox WHERE scope=? AND sync_retired=0"
+                                                  " AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied'",
+                                                  scope));
+    }
     TRY_LET(
         material.catalog,
         rows(connection, "SELECT metadata FROM local_library_catalog_visible WHERE scope=? ORDER BY deck_id", scope));

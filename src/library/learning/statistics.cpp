@@ -1,6 +1,7 @@
 #include <set>
 
 #include "library/downloads/program_materials.h"
+#include "library/installation.h"
 #include "library/learning/internal.h"
 #include "library/rows.h"
 #include "library/visibility.h"
@@ -153,13 +154,19 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
             connection.first_integer("SELECT count(*) FROM local_library_catalog_visible WHERE scope=? "
                                      "AND json_extract(metadata,'$.type')='workspace'",
                                      scope));
-    TRY_LET(const auto pending,
-            connection.first_integer(
-                "SELECT count(*) FROM local_outbox WHERE scope=?1 "
-                "AND entity_kind IN ('test_session','study_run','review_event') "
-                "AND json_extract(payload,'$.deckId') IN (" +
-                    decks + ") AND sync_retired=0 AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied'",
-                scope));
+    TRY_LET(const bool local_only, installation::owns_scope(connection, scope));
+    std::optional<std::int64_t> pending = 0;
+    if (!local_only) {
+        // The plus keeps SQLite to the index of what is unsettled: the learning of years is far more.
+        TRY_LET(pending,
+                connection.first_integer(
+                    "SELECT count(*) FROM local_outbox WHERE scope=?1 "
+                    "AND +entity_kind IN ('test_session','study_run','review_event') "
+                    "AND json_extract(payload,'$.deckId') IN (" +
+                        decks +
+                        ") AND sync_retired=0 AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied'",
+                    scope));
+    }
 
     TRY_LET(auto programs, downloads::program_statistics(connection, scope));
 

@@ -5,7 +5,8 @@ ALTER TABLE local_outbox ADD COLUMN sync_retired INTEGER NOT NULL DEFAULT 0;
 ALTER TABLE local_outbox ADD COLUMN sync_receipt TEXT CHECK (sync_receipt IS NULL OR json_valid(sync_receipt));
 
 -- Settled operations stay in the table: what is still to be sent must be found without reading them all.
-CREATE INDEX local_outbox_unsettled ON local_outbox(scope, sequence)
+-- With the columns of its condition, it counts them by itself.
+CREATE INDEX local_outbox_unsettled ON local_outbox(scope, sequence, sync_retired, sync_receipt)
 WHERE sync_retired=0 AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied';
 CREATE INDEX local_outbox_retired ON local_outbox(scope, sequence) WHERE sync_retired=1;
 

@@ -64,6 +64,17 @@ protected:
     test::Learner learner;
 };
 
+TEST_F(ImportTest, CountsTheLearningThatTheServerLacks) {
+    EXPECT_TRUE(stage(0, {definition()}, false).is_null());
+    for (const char* kind : {"study_run", "review_event", "test_session", "card"}) {
+        learner.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
+                    "request_hash,payload,receipt) VALUES (?,?2,?2,'E','',1,'',json_object('deckId',?3),'{}')",
+                    learner.where, kind, test::deck);
+    }
+    learner.run("UPDATE local_outbox SET sync_receipt='{\"status\":\"applied\"}' WHERE entity_kind='test_session'");
+    EXPECT_EQ(learner.learning(Json{{"type", "statistics"}})["pending"], Json(2));
+}
+
 TEST_F(ImportTest, SwapsTheRecordsInWithTheLastPage) {
     EXPECT_EQ(learner.learning(Json{{"type", "pending_decks"}}), Json::array({test::deck}));
     EXPECT_EQ(stage(1, {definition()}, true), Json("local_conflict"));

@@ -116,7 +116,7 @@ TEST_F(RouteTestTest, OnlyTheLatestFinishedRouteTestShowsItsDetails) {
     const Json& hidden = statistics["entries"].items()->front();
     EXPECT_EQ(hidden["id"], Json(first_test));
     EXPECT_EQ(hidden["data"]["allowed"], Json(false));
-    EXPECT_EQ(statistics["pending"], Json(4));
+    EXPECT_EQ(statistics["pending"], Json(0));  // without an account there is nobody to send it to
     EXPECT_EQ(statistics["cards"].items()->front()["recallCount"], Json(1));
 }
 
