@@ -94,15 +94,14 @@ async function change(identity: Identity, bundles: { id: string }[]) {
   }
 }
 
-/** From the click, or from a connection, to a library that says it's done. */
+/** From a connection or a click until both sides have each other's edits. */
 async function synchronise() {
-  const frame = () => new Promise((done) => setTimeout(done, 20))
+  const moment = () => new Promise((done) => setTimeout(done, 10))
   const panel = () => document.querySelector('.desktop-library-sync__texts p')?.textContent ?? ''
-  const button = () => document.querySelector<HTMLButtonElement>('.desktop-library-sync .btn')!
   if (panel().includes('Подключаем')) window.dispatchEvent(new Event('online'))
-  else button().click()
-  await frame()
-  while (button().disabled || /Подключаем|Синхронизируем/.test(panel())) await frame()
+  else document.querySelector<HTMLButtonElement>('.desktop-library-sync .btn')!.click()
+  await moment()
+  while (/Подключаем|Синхронизируем|Обновляем/.test(panel())) await moment()
   if (!panel().includes('Библиотека синхронизирована')) throw new Error(panel())
 }
 
@@ -111,7 +110,9 @@ async function synchronise() {
  * answers are only written down.
  */
 export default async (): Promise<Figure[]> => {
-  const server = await startServer()
+  // Without a catalog nothing is kept for reading offline, which has a benchmark of its own.
+  const catalog = { data: [], downloadable: [], denied: [], position: 0, nextCursor: null, offset: 0 }
+  const server = await startServer({ 'GET /sync/library': () => ({ body: catalog }) })
   for (let number = 0; number < decks; ++number) {
     const deck = { deckKind: 'deck', lineId: id('M', number), title: `Колода ${number}` }
     await server.do.change!(account, 'deck', id('D', number), 'create', deck)
@@ -136,6 +137,7 @@ export default async (): Promise<Figure[]> => {
     const plainFirst = await timed(app, writeDownLibrary, identity, draft)
     const first = await timed(app, synchronise)
     // Pictures that are still to be drawn would keep the application busy beside what is measured.
+    await app.kill()
     app.sql(`INSERT OR REPLACE INTO local_thumbnails
       SELECT scope,'card',id,id,local_revision,printf('%064d',0),'image/png',1,360,242 FROM local_cards`)
     await app.restart()
@@ -145,9 +147,7 @@ export default async (): Promise<Figure[]> => {
     await timed(app, change, identity, changed)
     const before = server.requests.length
     const push = await timed(app, synchronise)
-    const sent = server.requests
-      .slice(before)
-      .filter(({ path }) => path === '/api/v1/sync/push' || path === '/sync/push')
+    const sent = server.requests.slice(before).filter(({ path }) => path === '/sync/push')
     if (sent.length < edits) throw new Error(`only ${sent.length} edits were sent`)
     const plainPush = await timed(
       app,

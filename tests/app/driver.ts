@@ -432,7 +432,8 @@ export class App {
 
   /** The first column of a query on the stored database. */
   sql(query: string): string[] {
-    const out = execFileSync('sqlite3', [join(this.profile, 'session.sqlite3'), query], { encoding: 'utf8' })
+    const file = join(this.profile, 'session.sqlite3')
+    const out = execFileSync('sqlite3', ['-cmd', '.timeout 5000', file, query], { encoding: 'utf8' })
     return out.split('\n').filter(Boolean)
   }
 
