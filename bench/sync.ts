@@ -121,9 +121,6 @@ export default async (): Promise<Figure[]> => {
     const card = bundle(number)
     await server.do.change!(account, 'card', card.id, 'create', { deckId: card.deckId, bundle: card, assetRefs: [] })
   }
-  // Decks are not downloaded: that has a benchmark of its own.
-  const catalog = { data: [], downloadable: [], denied: [], position: 0, nextCursor: null, offset: 0 }
-  server.faults.push({ match: 'GET /sync/library*', times: 0, answer: { status: 200, body: catalog } })
   const app = await App.start({ server })
   try {
     const login = { email: account, password: 'secret' }
