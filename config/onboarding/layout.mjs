@@ -29,7 +29,8 @@ const placed = (type, [x, y, w, h], more) => ({ type, x, y, w, h, ...more })
 
 export const colored = (token, html) => `<span data-color-token="${token}">${html}</span>`
 export const marked = (token, html) => `<span data-highlight-token="${token}">${html}</span>`
-export const small = (html) => `<p><span class="text-small">${html}</span></p>`
+/** Nothing is smaller than the text itself: in the window's first size that is 12 pixels already. */
+export const note = (html) => `<p>${html}</p>`
 export const link = (key, label) => `<a href="#${key}" data-card-id="${key}">${label}</a>`
 
 export const text = (place, html, style = {}) =>
@@ -122,13 +123,13 @@ const plain = (html) =>
     .replace(/&gt;/g, '>')
     .replace(/&amp;/g, '&')
 
-/** The numbers fill the block: n lines and one more need 1.35 × n + 1.4 cells, rounded up. */
+/** The numbers fill the block: n lines and one more need 1.95 × n + 1.4 cells, rounded up. */
 export const code = (place, language, source, style = {}) =>
   placed('code', place, {
     content: { language, code: source.trim() },
     style: {
       lineNumbers: true,
-      fontSize: 'small',
+      fontSize: 'large',
       backgroundColor: 'ink',
       borderColor: 'transparent',
       borderWidth: 'thin',
@@ -170,13 +171,13 @@ export function story(section, title, body, { attempt, titleLines = 2, width = 2
   const { ink, line: mark } = sections[section]
   const top = 5 + Math.ceil((titleLines * 57 + 24) / 20)
   return [
-    text([3, 3, width, 2], small(`<strong>${colored(ink, sections[section].title)}</strong>`)),
+    text([3, 3, width, 2], note(`<strong>${colored(ink, sections[section].title)}</strong>`)),
     text([3, 5, width, top - 5], `<h1>${title}</h1>`),
     text([3, top, width, (attempt ? 34 : 42) - top], body),
     ...(attempt
       ? [
           line([3.5, 35], [6.5, 35], mark),
-          text([3, 36, width, 7], small(`<strong>${colored(ink, 'Попробуйте')}</strong>`) + `<p>${attempt}</p>`),
+          text([3, 36, width, 8], note(`<strong>${colored(ink, 'Попробуйте')}</strong>`) + `<p>${attempt}</p>`),
         ]
       : []),
   ]

@@ -1,11 +1,11 @@
-import { box, card, colored, image, link, panel, small, story, text } from '../layout.mjs'
+import { box, card, colored, image, link, panel, note, story, text } from '../layout.mjs'
 
 /** A question as it should not be, or as it should. */
 const sample = (y, height, mark, ink, question, answer) => [
   box([36, y, 28, height], 'white', { radius: 'round' }),
   text(
     [37, y + 1, 25, height - 2],
-    small(`<strong>${colored(ink, mark)}</strong>`) + `<h3>${question}</h3><p>${answer}</p>`,
+    note(`<strong>${colored(ink, mark)}</strong>`) + `<h3>${question}</h3><p>${answer}</p>`,
   ),
 ]
 

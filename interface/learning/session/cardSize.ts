@@ -1,8 +1,9 @@
 const SHORT_SIDE = 600
 const GALLERY_ASIDE = 136
 const GALLERY_BELOW = 132
-/** What the arrows and the space around them take of both sides. */
-const ARROWS = 2 * 56
+/** What the arrows and the space around them take of both sides: a card for reading has to be readable between them. */
+const ARROWS = 2 * 52
+const EDGES = 2 * 16
 const WORTH = 1.1
 /** A card gives way to the arrows unless that would make it much smaller. */
 const YIELDS = 0.8
@@ -38,7 +39,7 @@ export function cardSize(page: StageRoom, room: StageRoom, { gallery, expanded, 
   }
 
   const arrowsAside = inside(room.width - ARROWS, room.height) >= YIELDS * inside(room.width, room.height)
-  const width = room.width - (arrowsAside ? ARROWS : 0)
+  const width = room.width - (arrowsAside ? ARROWS : EDGES)
   const largest = SHORT_SIDE / Math.min(page.width, page.height)
   const aside = inside(width - GALLERY_ASIDE, room.height)
   const below = inside(width, room.height - GALLERY_BELOW)
