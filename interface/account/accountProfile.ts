@@ -66,6 +66,7 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
         throw error
       }
     },
+    synchronise: () => sync.run(),
     invalidate: () => library.learningChanged(),
     revision: () => library.reads.revision,
     accessLost: async (id) => {

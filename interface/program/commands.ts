@@ -22,6 +22,8 @@ export interface ProgramHost {
   isOnline(): boolean
   /** Sends what waits for the server. */
   flush(): Promise<unknown>
+  /** Brings the program as another device left it. */
+  synchronise(): void
   invalidate(): void
   /** Reactive; rises whenever a program may have changed. */
   revision(): number
@@ -76,7 +78,11 @@ export class ProgramCommands {
   /** For an action, which has to fit the program. */
   async readToAct(id: string): Promise<ProgramState> {
     const state = await this.read(id)
-    if (state.problem) throw new Error(programProblem(state.problem))
+    if (state.problem) {
+      // A refused action is dropped once the device has the program as it is now.
+      this.host.synchronise()
+      throw new Error(programProblem(state.problem))
+    }
     return state
   }
 
@@ -112,6 +118,7 @@ export class ProgramCommands {
     const receipt = await host.send<Receipt>({ type: 'receipt', id, operation })
     host.invalidate()
     if (receipt.status !== 'applied' && receipt.status !== 'pending') {
+      host.synchronise()
       throw new Error(receiptProblem(receipt.code ?? null))
     }
     return receipt

@@ -130,5 +130,6 @@ export function actionContext(route: ProgramRoute, action: ProgramAction): strin
   const step = route.steps.find(({ id }) => id === action.target.module_id)
   if (step) return step.title
   if (action.kind === 'open_notes_result_route') return 'работа с конспектом'
+  if (action.kind === 'resume_required_review') return 'повторение пройденного'
   return action.kind === 'start_final_assessment' ? 'итоговая проверка' : action.label
 }

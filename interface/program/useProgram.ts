@@ -3,6 +3,7 @@ import { useRoute, useRouter } from 'vue-router'
 import { useProfile } from '@/desktop/profile'
 import { errorCode, errorMessage } from '@/shared/errors'
 import { useUiStore } from '@/shared/ui'
+import { waitMessage } from './programRun'
 import type { ProgramAction, ProgramRouteView } from './types'
 
 export function usePrograms() {
@@ -48,7 +49,8 @@ export function useProgramActions(id: () => string, route: () => ProgramRouteVie
     try {
       await work()
     } catch (error) {
-      ui.showToast(errorMessage(error, fallback), 'error', 5000)
+      const text = errorMessage(error, fallback)
+      ui.showToast(text, text === waitMessage ? 'info' : 'error', 5000)
       await reload()
     } finally {
       busy.value = false

@@ -1,0 +1,67 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { startServer, type Server } from '../server/server.mjs'
+import { App } from './driver'
+
+let server: Server
+let app: App
+beforeEach(async () => {
+  server = await startServer()
+  server.do.program!('memory')
+  app = await App.start({ server })
+})
+afterEach(async () => {
+  await app.close()
+  server.close()
+})
+
+const program = 'Как запоминать надолго'
+const network = (event: 'online' | 'offline') => app.eval((name) => void window.dispatchEvent(new Event(name)), event)
+
+/** Presses whatever leads on, answering questions with the first option, until a button says what is waited for. */
+async function learnUntil(heading: string) {
+  await expect
+    .poll(
+      async () => {
+        return app.eval(() => {
+          const page = document.querySelector('.authed-right')!
+          const title = page.querySelector('h1')?.textContent?.trim() ?? ''
+          const option = page.querySelector<HTMLInputElement>('.quiz__option input')
+          if (option && !page.querySelector('.quiz__option input:checked')) option.click()
+          const buttons = [...page.querySelectorAll<HTMLButtonElement>('button:not(:disabled)')]
+          const ways =
+            /^(Ответить|Следующий|Посмотреть|Завершить|Пропустить|Открыть инт|Показать|Хорошо|Дальше|Начать|Перейти|Продолжить)/
+          const next =
+            buttons.find((button) => ways.test(button.textContent!.trim())) ??
+            page.querySelector<HTMLButtonElement>('.session-arrow--next:not(:disabled)')
+          next?.click()
+          return title
+        })
+      },
+      { timeout: 100_000, interval: 250 },
+    )
+    .toBe(heading)
+}
+
+const waiting = () =>
+  app.sql("SELECT count(*) FROM local_outbox WHERE entity_kind='program_learning' AND sync_receipt IS NULL")
+
+test('a learner goes through a program, half of it without the server', { timeout: 240_000 }, async () => {
+  await app.invoke('session_login', { email: 'anna@example.org', password: 'secret' })
+  await network('online')
+  const ready = "SELECT count(*) FROM local_deck_downloads WHERE root_kind='program' AND thumbnails_complete=1"
+  await expect.poll(() => app.sql(ready), { timeout: 60_000 }).toEqual(['1'])
+  await app.click(`text=${program}`)
+  await learnUntil('Изучение темы завершено')
+
+  server.faults.push({ match: '*', times: 0, drop: 'before' })
+  await network('online') // looks for the server, and finds none
+  await learnUntil('Работа с конспектом завершена')
+  expect(Number(waiting())).toBeGreaterThan(0)
+
+  server.faults.length = 0
+  await network('online')
+  await expect.poll(waiting, { timeout: 30_000 }).toEqual(['0'])
+  await learnUntil('Программа завершена')
+  const refused = "SELECT sync_receipt FROM local_outbox WHERE json_extract(sync_receipt,'$.status')!='applied'"
+  expect(app.sql(refused)).toEqual([])
+})
