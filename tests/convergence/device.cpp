@@ -2,6 +2,8 @@
 // every line of standard output its answer.
 //
 //   {"command": …, "now": seconds, "since": seconds}   a command of the library, at that time by the device's clock
+//   {"command": …, "now": …, "local": true}             the same without an account, in the device's own library
+//   {"hand_over": true}                                what a sign-in does with that library
 //   {"rows": "SELECT …"}                               the rows of a query whose first column is JSON
 //
 // ACCOUNT is {"profile", "lease"} as the server issued them, and "issued_at". Answers are {"ok": …} or {"error": {"code", "message"}}.
@@ -9,6 +11,7 @@
 #include <iostream>
 #include <string>
 
+#include "library/installation.h"
 #include "library/library.h"
 #include "library/rows.h"
 #include "store/store.h"
@@ -19,16 +22,34 @@ Json refusal(std::string_view code, std::string_view message) {
     return Json{{"error", Json{{"code", code}, {"message", message}}}};
 }
 
+library::Result<void> hand_over(store::Store& store, const library::Context& context) {
+    TRY_LET(const std::string installation, store.installation_id());
+    TRY_LET(auto transaction, sql::Transaction::begin_immediate(store.connection()));
+    TRY(library::installation::bind_materials(transaction, installation, context.user_id, context.workspace_id));
+    TRY(transaction.commit());
+    return {};
+}
+
 Json answer(store::Store& store, const library::Library& library, library::Context& context, const Json& request) {
     if (const std::string* sql = request["rows"].string()) {
         auto rows = library::rows(store.connection(), *sql);
         return rows ? Json{{"ok", std::move(*rows)}} : refusal("rows", rows.error().debug_text());
     }
+    if (request["hand_over"] == Json(true)) {
+        const auto done = hand_over(store, context);
+        return done ? Json{{"ok", nullptr}} : refusal("hand_over", done.error().debug_text());
+    }
     auto command = library::Command::decode(request["command"]);
     if (!command) return refusal("request", command.error());
     context.current_time = request["now"].integer().value_or(0);
     context.earliest_time = request["since"].integer();
-    auto result = library.run(store.connection(), context, std::move(*command));
+    library::Context local = context;
+    if (request["local"] == Json(true)) {
+        local.account.reset();
+        local.user_id = library::installation_user;
+        local.workspace_id = store.installation_id().value_or("");
+    }
+    auto result = library.run(store.connection(), local, std::move(*command));
     if (result) return Json{{"ok", std::move(*result)}};
     const auto shown = result.error().presentation();
     return refusal(shown.code, shown.message);

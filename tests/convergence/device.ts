@@ -23,6 +23,8 @@ export interface Trouble {
 }
 
 export class LocalDevice {
+  /** Used without an account: its library is the device's own. */
+  signedOut = false
   /** Seconds by which its clock is wrong. */
   clock = 0
   trouble?: Trouble
@@ -38,7 +40,7 @@ export class LocalDevice {
     private readonly session: Session,
   ) {}
 
-  static async signIn(name: string, program: string, folder: string, server: Server, email: string) {
+  static async create(name: string, program: string, folder: string, server: Server, email: string) {
     return new LocalDevice(name, program, folder, await Session.login(server, email))
   }
 
@@ -84,7 +86,13 @@ export class LocalDevice {
   command(command: object) {
     const time = Math.floor(Date.now() / 1000)
     // The lease tells how late it is at least, however wrong the clock.
-    return this.tell({ command, now: time + this.clock, since: time - 2 })
+    return this.tell({ command, now: time + this.clock, since: time - 2, local: this.signedOut })
+  }
+
+  /** What was made without an account goes into it. */
+  async signIn() {
+    await this.tell({ hand_over: true })
+    this.signedOut = false
   }
 
   /** The library as its screens see it. The server's ids differ from run to run, so the order mustn't hang on them. */

@@ -47,6 +47,15 @@ export class Editing {
     return edit()
   }
 
+  /** A deck whose cards have questions of both kinds; its id. */
+  async deckToLearn(count: number) {
+    const id = this.chance.id()
+    const deck = { deckKind: 'deck', lineId: this.chance.id(), title: this.title('Колода') }
+    await this.mutate({ kind: 'deck', action: 'create', id, ...deck })
+    for (; count > 0; count--) await this.newCard(id, [], [this.question()], [this.quiz(0)])
+    return id
+  }
+
   private async mutate(change: { kind: string; action?: string; id: string } & Record<string, unknown>) {
     await this.device.command({ type: 'mutate', operation: this.chance.uuid(), change })
     return `${change.action ?? 'change'} ${change.kind} ${change.id}`
@@ -145,7 +154,12 @@ export class Editing {
     return { ...this.question(), answer: undefined, position, items: [answer('Да', true), answer('Нет', false)] }
   }
 
-  private newCard(deckId: string, cards: Library['cards']) {
+  private newCard(
+    deckId: string,
+    cards: Library['cards'],
+    recallItems = this.chance.happens(0.5) ? [this.question()] : [],
+    quizzes = this.chance.happens(0.5) ? [this.quiz(0)] : [],
+  ) {
     const { chance } = this
     const links = chance.happens(0.2) ? chance.some(cards, 1).map((card) => card.id) : []
     const bundle = {
@@ -154,11 +168,7 @@ export class Editing {
         ...{ schemaVersion: 2, card: { orientation: 'portrait' } },
         nodes: [this.node('Первый'), this.node('Второй', links)],
       },
-      ...{
-        assets: [],
-        recallItems: chance.happens(0.5) ? [this.question()] : [],
-        quizzes: chance.happens(0.5) ? [this.quiz(0)] : [],
-      },
+      ...{ assets: [], recallItems, quizzes },
     }
     return this.mutate({ kind: 'card', action: 'create', id: chance.id(), expectedLocalRevision: 0, bundle })
   }

@@ -37,17 +37,26 @@ export class Learner {
   }
 
   private async studies(route: string) {
-    const { sessions, quizzes } = this.study
-    let view: any = await sessions.startRoute(route, this.chance.happens(0.2))
-    for (let step = this.chance.below(6); step > 0; step--) {
-      const quiz = view.activeAttempt ?? view.quiz
-      if (quiz?.id && this.chance.happens(0.6)) {
-        await quizzes.start(quiz.id)
-        await quizzes.confirm(quiz.id, this.answer(quiz))
-      }
-      view = await (this.chance.happens(0.8) ? sessions.next(route) : sessions.previous(route))
+    const { sessions } = this.study
+    await sessions.startRoute(route, this.chance.happens(0.2))
+    for (let step = this.chance.below(5); step > 0; step--) {
+      if (this.chance.happens(0.6)) await this.answerNext(route)
+      else await (this.chance.happens(0.7) ? sessions.next(route) : sessions.previous(route))
     }
     return `studies ${route}`
+  }
+
+  /** Goes on to the next question of a route and answers it. */
+  async answerNext(route: string) {
+    const { sessions, quizzes } = this.study
+    let view = await sessions.startRoute(route)
+    let quiz = view.quizState.activeAttempt
+    while (!quiz || quiz.confirmedAt) {
+      view = await sessions.next(route)
+      quiz = view.quizState.activeAttempt
+    }
+    await quizzes.start(quiz.id)
+    await quizzes.confirm(quiz.id, this.answer(quiz))
   }
 
   private answer(quiz: any): any {
@@ -65,12 +74,20 @@ export class Learner {
       if (chance.happens(0.8)) await tests.confirm(view.id, attempt.id, this.answer(attempt))
       view = await tests.next(view.id).catch(() => tests.skip(view.id))
     }
-    if (view.status === 'active' && chance.happens(0.4)) view = await tests.complete(view.id)
+    const canEnd = view.sections.every(({ steps }: any) => steps.every(({ answered }: any) => answered))
+    if (view.status === 'active' && canEnd && chance.happens(0.6)) view = await tests.complete(view.id)
     if (view.status === 'completed') await tests.createResultRoute(view.id)
     return `is tested on ${route}`
   }
 
-  private async reviews(deckId: string) {
+  /** Begins a test and answers its first question. */
+  async beginTest(route: string) {
+    const { id, activeAttempt } = await this.tests.start(route)
+    await this.tests.startAttempt(id, activeAttempt!.id)
+    await this.tests.confirm(id, activeAttempt!.id, this.answer(activeAttempt))
+  }
+
+  async reviews(deckId: string) {
     const { items, sessionId } = await this.review.queue({ deckId, includeAll: true })
     items.sort((a, b) => (a.prompt < b.prompt ? -1 : 1))
     for (const { id, reviewState } of items.slice(0, 2)) {

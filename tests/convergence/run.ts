@@ -28,7 +28,7 @@ export async function converge(server: Server, { seed, steps, program, log = () 
   server.do.user(email, 'secret')
   const folder = mkdtempSync(join(tmpdir(), 'sorvela-convergence-'))
   const devices = await Promise.all(
-    ['А', 'Б', 'В'].map((name) => LocalDevice.signIn(name, program, join(folder, name), server, email)),
+    ['А', 'Б', 'В'].map((name) => LocalDevice.create(name, program, join(folder, name), server, email)),
   )
   const people = devices.map((device) => new Editing(chance, device))
   const learners = devices.map((device) => new Learner(chance, device))

@@ -86,8 +86,16 @@ Result<Settled> settle_conflicts(sql::Transaction& transaction, std::int64_t sco
 }
 
 // The server makes the route of a test's results from the test. When that never reached it (a card of the test was
-// deleted elsewhere, or the deck withdrawn), the learner's route has to go by itself.
+// deleted elsewhere, or the deck withdrawn), the learner's route has to go by itself. If it is no longer here either,
+// the server can only refuse what was edited of it.
 Result<bool> send_orphaned_routes(sql::Transaction& transaction, std::int64_t scope) {
+    TRY(transaction->run("UPDATE local_outbox AS o SET sync_retired=1 WHERE o.scope=? AND o.entity_kind='route'"
+                         " AND o.sync_retired=0 AND json_extract(o.sync_receipt,'$.status')='rejected'"
+                         " AND json_extract(o.sync_receipt,'$.code')='missing'"
+                         " AND NOT EXISTS(SELECT 1 FROM local_routes r WHERE r.scope=o.scope AND r.id=o.entity_id)"
+                         " AND NOT EXISTS(SELECT 1 FROM local_server_shadows s"
+                         " WHERE s.scope=o.scope AND s.entity_kind='route' AND s.entity_id=o.entity_id)",
+                         scope));
     TRY_LET(const auto routes,
             rows(transaction.connection(),
                  "SELECT json_object('kind','route','action','create','id',r.id,'deckId',r.deck_id,"
