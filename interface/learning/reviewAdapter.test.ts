@@ -35,6 +35,12 @@ test('a session left in the middle hides its answers for the sitting, not on the
   expect(buildReviewQueue({ items, utc: start, sessionId: 's' } as never, {}).lastDueAt).toBe(secondsIso(start + 600))
 })
 
+test('one session holds fifty questions, and tells how many wait besides', () => {
+  const items = Array.from({ length: 72 }, (_, index) => question(`new ${index}`))
+  const queue = buildReviewQueue({ items, utc: start, sessionId: null, localOnly: true } as never, {})
+  expect([queue.items.length, queue.left]).toEqual([50, 22])
+})
+
 test('extra practice left open is resumed unless something is due', async () => {
   const summaryAt = (utc: number) => {
     const answer = { items: [question('rated', 'good')], utc, sessionId: null, resumeMode: 'extra' }

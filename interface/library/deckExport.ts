@@ -109,7 +109,7 @@ export const stepOf = (stage: ExportStage): ExportStep =>
 
 export function exportSteps(stage: ExportStage, reached: ExportStep, mode: ExportMode): ProcessStep[] {
   const steps: Omit<ProcessStep, 'state'>[] = [
-    { id: 'request', title: 'Проверка колоды', description: 'Проверяем доступ и параметры экспорта' },
+    { id: 'request', title: 'Проверка колоды', description: 'Проверяем, поместится ли колода в файл' },
     {
       id: 'prepare',
       title: 'Подготовка архива',

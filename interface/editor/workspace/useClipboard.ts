@@ -32,7 +32,7 @@ import type { TableEditing } from './useTableEditing'
 import type { TextEditing } from './useTextEditing'
 
 const messages = {
-  expired: 'Скопированные блоки больше недоступны. Скопируйте их в Сорвела ещё раз.',
+  expired: 'Скопированные блоки больше недоступны. Скопируйте их в Сорвеле ещё раз.',
   'cross-card-image': 'Изображения пока нельзя копировать между карточками. Добавьте файл заново.',
   'drawing-outside': 'Рисунок целиком не помещается на карточке.',
   'drawing-limit': 'Вставка рисунка превысит лимит данных карточки.',

@@ -103,4 +103,12 @@ TEST_F(StudyTest, ARunOutlivesItsCardAndCanStillEnd) {
     EXPECT_EQ(commit(library::new_operation_id(), change(state(), "create", next))["revision"], Json(3));
 }
 
+TEST_F(StudyTest, ARouteStudiedTwiceCountsOnceInTheStatistics) {
+    learner.study(test::route, first_run);
+    learner.study(test::route, second_run);
+    const Json statistics = learner.learning(Json{{"type", "statistics"}});
+    EXPECT_EQ(statistics["studyWork"].items()->size(), 2U);
+    EXPECT_EQ(statistics["routes"].items()->size(), 1U);
+}
+
 }  // namespace
