@@ -4,7 +4,7 @@ import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import { errorCode, errorMessage } from '@/shared/errors'
 import { KeyedReadCache } from '@/shared/keyedReadCache'
 import * as figures from './localStatistics'
-import type { LearningFigures, ReviewFigures, StatisticsFilter, StatisticsSource } from './localStatistics'
+import type { LearningFigures, ReviewAnswer, StatisticsFilter, StatisticsSource } from './localStatistics'
 import { createReviewAdapter, type SendReview } from './reviewAdapter'
 import type { ReviewRating } from './reviewScheduler'
 import { createStudyAdapter } from './studyAdapter'
@@ -19,12 +19,23 @@ function createStatistics(library: LocalLibraryAdapter, sendLearning: SendLearni
     sources.read(String(library.reads.revision), async () => {
       const [learning, review] = await Promise.all([
         sendLearning<LearningFigures>({ type: 'statistics' }),
-        sendReview<ReviewFigures>({ type: 'statistics' }),
+        sendReview<ReviewAnswer>({ type: 'statistics' }),
       ])
       // Without an account there is no time zone of the learner's own but the device's.
       const scope = learning.scope ?? { timezone: Intl.DateTimeFormat().resolvedOptions().timeZone }
-      return { learning: { ...learning, scope }, review }
+      return { learning: { ...learning, scope }, review: figures.replayReviews(review, learning) }
     })
+  /** The questions of the rows in sight. */
+  const withPrompts = (rows: figures.HistoryRow[]) =>
+    Promise.all(
+      rows.map(async (row) => {
+        const { id, prompt } = row.recallItem
+        if (prompt !== null) return row
+        const { bundle } = await library.getViewCard(row.card.id)
+        const item = bundle.recallItems.find((item) => item.id === id)
+        return { ...row, recallItem: { id, prompt: item?.prompt ?? '' } }
+      }),
+    )
   return {
     /** Reactive; rises whenever the figures may have changed. */
     get revision() {
@@ -33,8 +44,10 @@ function createStatistics(library: LocalLibraryAdapter, sendLearning: SendLearni
     overview: async (filter: StatisticsFilter) => figures.overview(await source(), filter),
     cards: async (filter: StatisticsFilter, segment: figures.CardSegment, cursor?: string | null) =>
       figures.cards(await source(), filter, segment, cursor),
-    reviewHistory: async (filter: StatisticsFilter, ratings: ReviewRating[], cursor?: string | null) =>
-      figures.reviewHistory(await source(), filter, ratings, cursor),
+    reviewHistory: async (filter: StatisticsFilter, ratings: ReviewRating[], cursor?: string | null) => {
+      const page = figures.reviewHistory(await source(), filter, ratings, cursor)
+      return { ...page, items: await withPrompts(page.items) }
+    },
     reviewActivity: async (filter: DatedFilter) => figures.reviewActivity(await source(), filter),
     testHistory: async (filter: StatisticsFilter, cursor?: string | null) =>
       figures.testHistory(await source(), filter, cursor),

@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest'
 import {
   cards,
   overview,
+  replayReviews,
   reviewActivity,
   reviewHistory,
   testHistory,
@@ -64,37 +65,38 @@ const card = (id: string, deckId: string, tags: string[] = [], recallCount = 1) 
 })
 
 function source(learning: Partial<LearningFigures> = {}, items: RecallItem[] = []): StatisticsSource {
+  const all: LearningFigures = {
+    scope: { timezone: 'Europe/Moscow' },
+    decks: [
+      { id: 'd1', title: 'Первая', kind: 'deck', folderId: 'inner' },
+      { id: 'd2', title: 'Вторая', kind: 'deck', folderId: null },
+    ],
+    cards: [card('c1', 'd1', ['история']), card('c2', 'd2', [], 0)],
+    folders: [
+      { id: 'outer', parentId: null },
+      { id: 'inner', parentId: 'outer' },
+    ],
+    memberships: [],
+    routes: [
+      {
+        id: 'r',
+        items: [
+          { id: 'i1', cardId: 'c1' },
+          { id: 'i2', cardId: 'c2' },
+        ],
+      },
+    ],
+    entries: [],
+    studyWork: [],
+    testWork: [],
+    programs: [],
+    libraryDecks: 0,
+    pending: 0,
+    ...learning,
+  }
   return {
-    learning: {
-      scope: { timezone: 'Europe/Moscow' },
-      decks: [
-        { id: 'd1', title: 'Первая', kind: 'deck', folderId: 'inner' },
-        { id: 'd2', title: 'Вторая', kind: 'deck', folderId: null },
-      ],
-      cards: [card('c1', 'd1', ['история']), card('c2', 'd2', [], 0)],
-      folders: [
-        { id: 'outer', parentId: null },
-        { id: 'inner', parentId: 'outer' },
-      ],
-      memberships: [],
-      routes: [
-        {
-          id: 'r',
-          items: [
-            { id: 'i1', cardId: 'c1' },
-            { id: 'i2', cardId: 'c2' },
-          ],
-        },
-      ],
-      entries: [],
-      studyWork: [],
-      testWork: [],
-      programs: [],
-      libraryDecks: 0,
-      pending: 0,
-      ...learning,
-    },
-    review: { items, utc: now },
+    learning: all,
+    review: replayReviews({ items, utc: now }, all),
   }
 }
 
@@ -116,6 +118,37 @@ describe('statistics', () => {
       newCount: 1,
       difficultLastAnswerCount: 1,
       answersInPeriodCount: 3,
+    })
+  })
+
+  it('counts items that only this device has rated', () => {
+    const { learning } = source()
+    const at = (time: string) => isoSeconds(`2026-03-${time}:00Z`)
+    const review = replayReviews(
+      {
+        cards: [
+          ['c1', 'd1', ['due', at('01T10:00'), 3, at('03T10:00'), 1], ['new']],
+          ['c2', 'd2', ['known', at('10T10:00'), 4]],
+        ],
+        utc: now,
+      },
+      learning,
+    )
+    expect(overview({ learning, review }, everything).review).toMatchObject({
+      recallItemsCount: 3,
+      dueCount: 1,
+      newCount: 1,
+      difficultLastAnswerCount: 1,
+      answersInPeriodCount: 3,
+    })
+    const { items, summary } = reviewHistory({ learning, review }, everything, ['again', 'easy'])
+    expect(summary.total).toBe(2)
+    expect(items[1]).toMatchObject({
+      reviewedAt: '2026-03-03T10:00:00.000Z',
+      recallItem: { id: 'due', prompt: null },
+      card: { id: 'c1', title: 'c1' },
+      deck: { id: 'd1', title: 'd1' },
+      scheduledDaysBefore: 2,
     })
   })
 

@@ -1,5 +1,5 @@
-import type { ReviewRating, ReviewStateName, TimelineEntry } from './reviewScheduler'
-import { isoSeconds, replayReviewState, secondsIso } from './reviewScheduler'
+import type { RatingStep, ReviewRating, ReviewStateName, TimelineEntry } from './reviewScheduler'
+import { isoSeconds, replayRatings, replayReviewState, secondsIso } from './reviewScheduler'
 import type { RecallItem } from './reviewAdapter'
 import { testView, type TestState, type TestView } from './testEngine'
 import { testFromEntry, type TestEntry } from './testsAdapter'
@@ -48,8 +48,32 @@ export interface LearningFigures {
   pending: number
 }
 
+/** [card, deck, [item, seconds, grade, seconds, grade, …], …] */
+type CardRatings = [card: string, deck: string, ...items: [id: string, ...ratings: number[]][]]
+
+/** Without an account nothing but the ratings given here tells how well an item is known. */
+export type ReviewAnswer = { utc: number } & ({ items: RecallItem[] } | { cards: CardRatings[] })
+
+interface Answer extends RatingStep {
+  id: string
+}
+
+interface ReviewedItem {
+  id: string
+  cardId: string
+  deckId: string | null
+  cardTitle: string
+  deckTitle: string
+  /** Only an account's items come with their texts. */
+  prompt: string | null
+  dueAt: number | null
+  isNew: boolean
+  isDifficult: boolean
+  answers: Answer[]
+}
+
 export interface ReviewFigures {
-  items: RecallItem[]
+  items: ReviewedItem[]
   utc: number
 }
 
@@ -64,7 +88,7 @@ export interface HistoryRow {
   id: string
   rating: ReviewRating
   reviewedAt: string
-  recallItem: { id: string; prompt: string }
+  recallItem: { id: string; prompt: string | null }
   card: { id: string; title: string }
   deck: { id: string | null; title: string }
   scheduledDaysBefore: number
@@ -90,11 +114,21 @@ const testPage = 20
 
 const noRatings = (): RatingCounts => ({ again: 0, hard: 0, good: 0, easy: 0 })
 
+/** Every figure asks for the same dates again. */
+const calendars = new Map<string, (seconds: number) => string>()
+
 /** Answers the calendar date of a moment in a time zone, as "YYYY-MM-DD". */
 function calendar(timeZone: string | null | undefined) {
+  const zone = timeZone || 'UTC'
+  let dateOf = calendars.get(zone)
+  if (!dateOf) calendars.set(zone, (dateOf = newCalendar(zone)))
+  return dateOf
+}
+
+function newCalendar(timeZone: string) {
   // Put together from its parts: engines don't agree on the order in which a locale writes them.
   const format = new Intl.DateTimeFormat('en', {
-    timeZone: timeZone || 'UTC',
+    timeZone,
     year: 'numeric',
     month: '2-digit',
     day: '2-digit',
@@ -165,6 +199,73 @@ const isLater = (a: TimelineEntry, b: TimelineEntry) =>
   isoSeconds(a.reviewedAt) - isoSeconds(b.reviewedAt) ||
   ((a.order ?? '') === (b.order ?? '') ? (a.id > b.id ? 1 : -1) : (a.order ?? '') > (b.order ?? '') ? 1 : -1)
 
+const isHard = (rating: ReviewRating | undefined) => rating === 'again' || rating === 'hard'
+
+function replayItem(item: RecallItem): ReviewedItem {
+  const { state, history } = replayReviewState(item)
+  const last = history.reduce<TimelineEntry | undefined>(
+    (latest, entry) => (!latest || isLater(entry, latest) > 0 ? entry : latest),
+    undefined,
+  )
+  return {
+    id: item.id,
+    cardId: item.cardId,
+    deckId: item.sourceDeckId ?? null,
+    cardTitle: item.cardTitle,
+    deckTitle: item.deckTitle,
+    prompt: item.prompt,
+    dueAt: state.dueAt === null ? null : isoSeconds(state.dueAt),
+    isNew: state.state === 'new' && state.reps === 0 && state.lastReviewedAt === null,
+    isDifficult: isHard(last?.rating),
+    answers: history.map(
+      ({ id, rating, reviewedAt, scheduledDaysBefore, scheduledDaysAfter, stateBefore, stateAfter }) => ({
+        id,
+        seconds: isoSeconds(reviewedAt),
+        rating,
+        scheduledDaysBefore,
+        scheduledDaysAfter,
+        stateBefore,
+        stateAfter,
+      }),
+    ),
+  }
+}
+
+const gradeNames = ['again', 'hard', 'good', 'easy'] as const
+
+function replayCards(cards: CardRatings[], learning: LearningFigures): ReviewedItem[] {
+  const known = new Map(learning.cards.map((card) => [card.id, card]))
+  return cards.flatMap(([cardId, deckId, ...items]) => {
+    const card = known.get(cardId)
+    return items.map(([id, ...numbers]): ReviewedItem => {
+      const ratings = []
+      for (let at = 0; at < numbers.length; at += 2) {
+        ratings.push({ seconds: numbers[at]!, rating: gradeNames[numbers[at + 1]! - 1]! })
+      }
+      ratings.sort((a, b) => a.seconds - b.seconds) // a clock may have been set back
+      const { steps, dueAt } = replayRatings(ratings)
+      return {
+        id,
+        cardId,
+        deckId,
+        cardTitle: card?.title ?? '',
+        deckTitle: card?.deckTitle ?? '',
+        prompt: null,
+        dueAt,
+        isNew: !steps.length,
+        isDifficult: isHard(steps.at(-1)?.rating),
+        answers: steps.map((step, index) => ({ id: `${id}:${index}`, ...step })),
+      }
+    })
+  })
+}
+
+/** Replays every answer: most of the work, and all figures of a screen begin with it. */
+export const replayReviews = (answer: ReviewAnswer, learning: LearningFigures): ReviewFigures => ({
+  items: 'cards' in answer ? replayCards(answer.cards, learning) : answer.items.map(replayItem),
+  utc: answer.utc,
+})
+
 function reviewFigures({ learning, review }: StatisticsSource, filter: StatisticsFilter, cardIds: Set<string>) {
   const dateOf = calendar(learning.scope?.timezone)
   const today = dateOf(review.utc)
@@ -172,52 +273,29 @@ function reviewFigures({ learning, review }: StatisticsSource, filter: Statistic
   const total: ItemFigures = { active: 0, due: 0, overdue: 0, fresh: 0, difficult: 0 }
   const ratings = noRatings()
   const days = new Map<string, number>()
-  const history: HistoryRow[] = []
+  const answers: { id: string; item: ReviewedItem; answer: Answer }[] = []
 
   for (const item of review.items) {
     if (!cardIds.has(item.cardId)) continue
-    const { state, history: timeline } = replayReviewState(item)
+    const { dueAt } = item
     let card = cards.get(item.cardId)
     if (!card) cards.set(item.cardId, (card = { active: 0, due: 0, overdue: 0, fresh: 0, difficult: 0 }))
-    const dueAt = state.dueAt === null ? null : isoSeconds(state.dueAt)
-    const last = timeline.reduce<TimelineEntry | undefined>(
-      (latest, entry) => (!latest || isLater(entry, latest) > 0 ? entry : latest),
-      undefined,
-    )
     for (const figures of [card, total]) {
       figures.active += 1
       if (dueAt !== null && dueAt <= review.utc) figures.due += 1
       if (dueAt !== null && dateOf(dueAt) < today) figures.overdue += 1
-      if (state.state === 'new' && state.reps === 0 && state.lastReviewedAt === null) figures.fresh += 1
-      if (last?.rating === 'again' || last?.rating === 'hard') figures.difficult += 1
+      if (item.isNew) figures.fresh += 1
+      if (item.isDifficult) figures.difficult += 1
     }
-    for (const entry of timeline) {
-      const date = dateOf(isoSeconds(entry.reviewedAt))
+    for (const answer of item.answers) {
+      const date = dateOf(answer.seconds)
       if (!within(date, filter)) continue
-      ratings[entry.rating] += 1
+      ratings[answer.rating] += 1
       days.set(date, (days.get(date) ?? 0) + 1)
-      const { id, rating, reviewedAt, scheduledDaysBefore, scheduledDaysAfter, stateBefore, stateAfter } = entry
-      history.push({
-        id,
-        rating,
-        reviewedAt,
-        recallItem: { id: item.id, prompt: item.prompt },
-        card: { id: item.cardId, title: item.cardTitle || 'Карточка' },
-        deck: { id: item.sourceDeckId ?? null, title: item.deckTitle || 'Колода' },
-        scheduledDaysBefore,
-        scheduledDaysAfter,
-        stateBefore,
-        stateAfter,
-      })
+      answers.push({ id: answer.id, item, answer })
     }
   }
-  history.sort(
-    newestFirst(
-      (row) => Date.parse(row.reviewedAt),
-      (row) => row.id,
-    ),
-  )
-  return { cards, total, ratings, days, history, today, dateOf }
+  return { cards, total, ratings, days, answers, today, dateOf }
 }
 
 function routeProgress({ entries, studyWork }: LearningFigures) {
@@ -369,13 +447,27 @@ export function reviewHistory(
   cursor?: string | null,
 ) {
   const cardIds = new Set(filteredCards(source.learning, filter).map((card) => card.id))
-  const rows = reviewFigures(source, filter, cardIds).history.filter(
-    (row) => !chosenRatings.length || chosenRatings.includes(row.rating),
-  )
+  const rows = reviewFigures(source, filter, cardIds)
+    .answers.filter(({ answer }) => !chosenRatings.length || chosenRatings.includes(answer.rating))
+    .sort(
+      newestFirst(
+        (row) => row.answer.seconds,
+        (row) => row.id,
+      ),
+    )
   const ratings = noRatings()
-  for (const row of rows) ratings[row.rating] += 1
-  return { ...pageAfter(rows, cursor, cardPage), summary: { total: rows.length, ratings } }
+  for (const { answer } of rows) ratings[answer.rating] += 1
+  const { items, nextCursor } = pageAfter(rows, cursor, cardPage)
+  return { items: items.map(historyRow), nextCursor, summary: { total: rows.length, ratings } }
 }
+
+const historyRow = ({ item, answer: { seconds, ...answer } }: { item: ReviewedItem; answer: Answer }): HistoryRow => ({
+  ...answer,
+  reviewedAt: secondsIso(seconds),
+  recallItem: { id: item.id, prompt: item.prompt },
+  card: { id: item.cardId, title: item.cardTitle || 'Карточка' },
+  deck: { id: item.deckId, title: item.deckTitle || 'Колода' },
+})
 
 const nextDate = (date: string) => secondsIso(isoSeconds(`${date}T00:00:00Z`) + 86_400).slice(0, 10)
 

@@ -3,6 +3,7 @@ import {
   isoSeconds,
   isReviewDue,
   nextReviewState,
+  replayRatings,
   replayReviewState,
   secondsIso,
   type ReplayableItem,
@@ -129,6 +130,27 @@ describe('nextReviewState', () => {
     expect(isReviewDue(fresh, start)).toBe(true)
     expect(isReviewDue({ ...fresh, state: 'review' }, start)).toBe(false)
   })
+})
+
+it('replays bare ratings to the same schedule', () => {
+  const next = random(5)
+  const names = ['again', 'hard', 'good', 'easy'] as const
+  for (let round = 0; round < 50; round += 1) {
+    const given = Array.from({ length: 1 + Math.floor(next() * 12) }, (): [ReviewRating, number] => [
+      names[Math.floor(next() * 4)]!,
+      next() < 0.2 ? 0 : Math.floor(next() * 60),
+    ])
+    const states = rate(given)
+    const ratings = states.map((state, index) => ({
+      seconds: isoSeconds(state.lastReviewedAt!),
+      rating: given[index]![0],
+    }))
+    const { steps, dueAt } = replayRatings(ratings)
+    expect(secondsIso(dueAt!)).toBe(states.at(-1)!.dueAt)
+    expect(steps.map((step) => [step.scheduledDaysAfter, step.stateAfter])).toEqual(
+      states.map((state) => [state.scheduledDays, state.state]),
+    )
+  }
 })
 
 describe('replayReviewState', () => {

@@ -86,7 +86,7 @@ const initialDifficulty = (grade: number) => w[4] - Math.exp(w[5] * (grade - 1))
 export const isoSeconds = (iso: string) => Math.floor(Date.parse(iso) / 1000)
 export const secondsIso = (seconds: number) => new Date(seconds * 1000).toISOString()
 
-function nextMemoryState(state: ReviewState, grade: number, days: number) {
+function nextMemoryState(state: Memory, grade: number, days: number) {
   const stability = clampStability(state.stability)
   const difficulty = clamp(state.difficulty, 1, 10)
 
@@ -114,6 +114,58 @@ function nextMemoryState(state: ReviewState, grade: number, days: number) {
   return { stability: clampStability(next), difficulty: clamp(reverted, 1, 10) }
 }
 
+type Memory = Pick<ReviewState, 'state' | 'stability' | 'difficulty'>
+
+/** What an item's memory is after a rating, and when it is due again: in days, or soon for zero. */
+function rate(memory: Memory, rating: ReviewRating, elapsedDays: number) {
+  const grade = grades[rating]
+  const first = memory.state === 'new' || memory.stability <= 0
+  const { stability, difficulty } = first
+    ? { stability: clampStability(w[grade - 1]!), difficulty: clamp(initialDifficulty(grade), 1, 10) }
+    : nextMemoryState(memory, grade, Math.max(elapsedDays, 0))
+  const scheduledDays =
+    first && rating === 'again'
+      ? 0
+      : clamp(Math.round((stability / factor) * (retention ** (1 / decay) - 1)), 1, maximumDays)
+  const state: ReviewStateName = rating !== 'again' ? 'review' : first ? 'learning' : 'relearning'
+  return { state, stability, difficulty, scheduledDays }
+}
+
+const dueSeconds = (now: number, days: number) => now + (days === 0 ? firstStepSeconds : days * daySeconds)
+
+export interface RatingStep {
+  seconds: number
+  rating: ReviewRating
+  scheduledDaysBefore: number
+  scheduledDaysAfter: number
+  stateBefore: ReviewStateName
+  stateAfter: ReviewStateName
+}
+
+/**
+ * Replays the ratings of an item that no server knows, in the order of their times. Statistics do this for a hundred
+ * thousand of them: nothing is made of a step but what they show.
+ */
+export function replayRatings(ratings: { seconds: number; rating: ReviewRating }[]) {
+  let memory: Memory & { scheduledDays: number } = { state: 'new', stability: 0, difficulty: 0, scheduledDays: 0 }
+  let last: number | null = null
+  const steps: RatingStep[] = []
+  for (const { seconds, rating } of ratings) {
+    const before = memory
+    memory = rate(before, rating, last === null ? 0 : Math.trunc((seconds - last) / daySeconds))
+    last = seconds
+    steps.push({
+      seconds,
+      rating,
+      scheduledDaysBefore: before.scheduledDays,
+      scheduledDaysAfter: memory.scheduledDays,
+      stateBefore: before.state,
+      stateAfter: memory.state,
+    })
+  }
+  return { steps, dueAt: last === null ? null : dueSeconds(last, memory.scheduledDays) }
+}
+
 export function nextReviewState(
   state: ReviewState,
   rating: ReviewRating,
@@ -125,24 +177,12 @@ export function nextReviewState(
   const now = isoSeconds(at)
   const last = state.lastReviewedAt === null ? now : isoSeconds(state.lastReviewedAt)
   const elapsedDays = Math.trunc((now - last) / daySeconds) || 0
-  const grade = grades[rating]
-  const first = state.state === 'new' || state.stability <= 0
-
-  const memory = first
-    ? { stability: clampStability(w[grade - 1]!), difficulty: clamp(initialDifficulty(grade), 1, 10) }
-    : nextMemoryState(state, grade, Math.max(elapsedDays, 0))
-  const interval =
-    first && rating === 'again'
-      ? 0
-      : clamp(Math.round((memory.stability / factor) * (retention ** (1 / decay) - 1)), 1, maximumDays)
-
+  const next = rate(state, rating, elapsedDays)
   return {
     version: state.version + 1,
-    state: rating !== 'again' ? 'review' : first ? 'learning' : 'relearning',
-    dueAt: secondsIso(now + (interval === 0 ? firstStepSeconds : interval * daySeconds)),
-    ...memory,
+    dueAt: secondsIso(dueSeconds(now, next.scheduledDays)),
+    ...next,
     elapsedDays,
-    scheduledDays: interval,
     reps: state.reps + 1,
     lapses: state.lapses + (rating === 'again' ? 1 : 0),
     lastReviewedAt: secondsIso(now),

@@ -140,7 +140,7 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(auto cards,
             list("SELECT json_object('id',id,'deckId',deck_id,'tags',json(normalized_tags),'title',title, "
                  "'deckTitle',(SELECT title FROM local_decks d WHERE d.scope=c.scope AND d.id=c.deck_id), "
-                 "'createdAt',created_at, 'recallCount',(SELECT count(*) FROM json_each(c.bundle,'$.recallItems') "
+                 "'createdAt',created_at, 'recallCount',(SELECT count(*) FROM json_each(c.recall_items) "
                  "WHERE coalesce(json_extract(value,'$.isActive'),1)=1)) FROM local_cards c WHERE scope=?1 "
                  "AND (deck_id IN (" +
                  decks + ") OR id IN ( SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id IN (" + decks +

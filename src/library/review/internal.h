@@ -21,6 +21,9 @@ enum class Purpose { Queue, Statistics };
                                    const std::optional<std::string>& item, Purpose purpose);
 // A list of the items, each with its review history and the answers given on this device.
 [[nodiscard]] Result<Json> enrich(sql::Connection& connection, std::int64_t scope, const Items& items);
+// What statistics need of items that only this device rated: for each card its id and its deck's, then a list for each
+// item: its id, and the time and grade (1 to 4) of every rating that still counts.
+[[nodiscard]] Result<Json> ratings(sql::Connection& connection, std::int64_t scope, const Items& items);
 // The last of the items alone, to be looked into.
 [[nodiscard]] Result<Json> last_enriched(sql::Connection& connection, std::int64_t scope, const Items& items);
 

@@ -221,11 +221,10 @@ Result<void> add_recall_items(Items& items, const sql::Statement& card, const st
     struct Recall {
         std::string_view id, prompt, answer, context, client_key;
     };
-    TRY_LET(const std::string_view bundle, card.view(4));
-    if (item && bundle.find(*item) == std::string_view::npos) return {};
+    TRY_LET(const std::string_view written, card.view(4));
+    if (item && written.find(*item) == std::string_view::npos) return {};
     const std::string wanted = Json(item).dump();
     std::vector<Recall> recalls;
-    const auto [written] = written_members(bundle, {"recallItems"});
     for (JsonParts recall(written); recall.next();) {
         const auto [active, id, prompt, answer, context, client_key] =
             written_members(recall.value(), {"isActive", "id", "prompt", "answer", "context", "clientKey"});
@@ -285,7 +284,7 @@ Result<Items> select_installation(sql::Connection& connection, std::int64_t scop
 
     TRY(remember_opened_cards(connection, scope));
 #define OPENED_CARDS                                                                                                   \
-    "SELECT c.id,c.title,c.deck_id,d.title,c.bundle FROM local_cards c "                                               \
+    "SELECT c.id,c.title,c.deck_id,d.title,coalesce(c.recall_items,'[]') FROM local_cards c "                          \
     "JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id "                                                        \
     "WHERE c.scope=?1 AND d.installer_digest IS NULL AND (?2 IS NULL OR c.id=?2) "                                     \
     "AND EXISTS(SELECT 1 FROM opened_cards o JOIN local_learning_study_work w ON w.scope=o.scope AND w.id=o.run "      \

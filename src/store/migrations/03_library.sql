@@ -55,6 +55,8 @@ CREATE TABLE local_cards (
     recall_items_count INTEGER AS (json_array_length(bundle, '$.recallItems')) STORED,
     quizzes_count INTEGER AS (json_array_length(bundle, '$.quizzes')) STORED,
     normalized_tags TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(normalized_tags)),
+    -- Reviews and statistics read those of the whole library.
+    recall_items TEXT AS (bundle -> '$.recallItems') STORED,
     bundle TEXT NOT NULL CHECK (json_valid(bundle)),
     PRIMARY KEY (scope, id),
     UNIQUE (scope, deck_id, card_key),

@@ -19,7 +19,15 @@ CREATE TABLE local_review_sessions (
     PRIMARY KEY (scope, session_key)
 );
 
-CREATE INDEX local_review_outbox ON local_outbox(scope, entity_id, sequence) WHERE entity_kind='review_event';
+-- The index holds what the statistics count, so that they needn't read the documents of all ratings ever given. Half a
+-- digest is enough to tell whether a question is still the one that was asked.
+ALTER TABLE local_outbox ADD COLUMN rated_at INTEGER AS (json_extract(payload, '$.actionUtc')) VIRTUAL;
+ALTER TABLE local_outbox ADD COLUMN rating TEXT AS (json_extract(payload, '$.rating')) VIRTUAL;
+ALTER TABLE local_outbox ADD COLUMN rated_revision TEXT AS (substr(json_extract(payload, '$.recallRevision'), 1, 32))
+VIRTUAL;
+CREATE INDEX local_review_outbox
+ON local_outbox(scope, entity_id, sequence, sync_retired, rated_at, rating, rated_revision)
+WHERE entity_kind='review_event';
 CREATE INDEX local_review_history
 ON local_learning_server_records(scope, deck_id, json_extract(entry,'$.data.recallItemId')) WHERE kind='review_event';
 

@@ -63,6 +63,11 @@ TEST_F(ReviewTest, ARatingGoesFromTheQueueToTheOutboxAndBack) {
     EXPECT_EQ(payload["deviceId"], Json(learner.installation_id));
     EXPECT_FALSE(payload.contains("lease"));
 
+    const Json statistics = learner.review(Json{{"type", "statistics"}});
+    EXPECT_EQ(statistics["cards"],
+              Json::array({Json::array({id("AC1"), test::deck, Json::array({item, payload["actionUtc"], 3})}),
+                           Json::array({id("AC2"), test::deck, Json::array({other_item})})}));
+
     learner.reopen();
     const Json next = queue();
     const Json& action = next["items"].items()->front()["actions"].items()->front();
