@@ -18,7 +18,7 @@ import { goOn } from './onward'
 import { programProblem } from './problems'
 import { createNotesStudy } from './programNotes'
 import { findStep, openPreparedDiagnostic, openPreparedFinal, reviewAction } from './programRoute'
-import { advanceRun, findItem, focusRun, mustWaitForServer, waitMessage } from './programRun'
+import { advanceRun, findItem, focusRun, isDone, mustWaitForServer, waitMessage } from './programRun'
 import { completeSection, programTest, restoreSection, startPreparedStudy } from './programStudy'
 import { createProgramTests } from './programTests'
 import type {
@@ -67,9 +67,26 @@ const passing = new Set(['network', 'unavailable', 'timeout', 'http_429'])
 const leadsTo = (transition: Transition | null, kind: ProgramActionKind, module?: string) =>
   transition?.state === 'pending' && transition.next.kind === kind && transition.next.target.module_id === module
 
+/** The route with the topics of the current module as far as its study has come. */
+function withProgress(route: ProgramRoute, study: ProgramRun | null): ProgramRoute {
+  const statusOf = (key: string | undefined, before: string) => {
+    const own = study?.sections.filter((section) => section.section_key === key) ?? []
+    if (own.length === 0 || before === 'skipped') return before
+    if (own.every(isDone)) return 'completed'
+    return own.some(({ status }) => status === 'active' || status === 'completed') ? 'in_progress' : before
+  }
+  const steps = route.steps.map((step) =>
+    study && step.id === study.module_id && step.status !== 'completed'
+      ? { ...step, steps: step.steps?.map((part) => ({ ...part, status: statusOf(part.section_key, part.status) })) }
+      : step,
+  )
+  return { ...route, steps }
+}
+
 function routeView(state: ProgramState): ProgramRouteView | null {
-  const { route, notesStudy, problem } = state
-  if (!route) return null
+  const { notesStudy, problem } = state
+  if (!state.route) return null
+  const route = withProgress(state.route, state.study)
   if (state.pendingFinalAi || state.pendingFinalAiRetry) return { ...route, final_ai_sync_pending: true }
   const notes = notesStudy?.state as { completedAt?: string | null } | null | undefined
   const waits = !problem && Boolean(notes?.completedAt) && route.cycle.notes_phase === 'route_due'
