@@ -20,7 +20,7 @@ afterEach(async () => {
   server.close()
 })
 
-async function makeCard() {
+async function makeCard(tableTop = 16) {
   await makeDeck(app, 2)
   const cell = (columnId: string, text: string) => ({ columnId, text, html: text && `<p>${text}</p>` })
   const place = { x: 2, w: 40, z: 1 }
@@ -38,7 +38,7 @@ async function makeCard() {
       ...place,
       id: 'values',
       type: 'table',
-      y: 16,
+      y: tableTop,
       h: 12,
       content: {
         columns: [{ id: 'a' }, { id: 'b' }],
@@ -211,6 +211,24 @@ test('a new arrangement is shown before it moves the blocks, and brings nothing 
   expect(await shownCard()).toContain('Осло стоит на берегу фьорда')
   await app.click('text=Отменить')
   await expect.poll(left).toBe(before)
+})
+
+test('blocks that lie over one another are arranged so that all can be read', async () => {
+  await makeCard(4)
+  await openCard()
+  await openPanel()
+  const box = (id: string) =>
+    app.eval((node) => {
+      const { top, bottom } = document
+        .querySelector(`.workspace-page [data-card-node-id="${node}"]`)!
+        .getBoundingClientRect()
+      return { top, bottom }
+    }, id)
+  expect((await box('values')).top).toBeLessThan((await box('words')).bottom)
+  await ask('Измени оформление')
+  await apply()
+  await expect.poll(async () => (await box('values')).top - (await box('words')).bottom).toBeGreaterThan(0)
+  expect(await shownCard()).toContain('Осло стоит на берегу фьорда')
 })
 
 test.each(['before', 'after'] as const)(

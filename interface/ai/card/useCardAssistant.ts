@@ -379,6 +379,12 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
     describeTarget,
     snapshot: (action) => snapshotFor(source.value, action, confirmed()),
     repeatSnapshot,
+    async prepareSnapshot(snapshot, _parameters, signal) {
+      const { layout } = snapshot as { layout?: object }
+      if (!layout) return snapshot
+      const { runCardLayout } = await import('../layout/runCardLayout')
+      return { ...snapshot, layout: { ...layout, ...(await runCardLayout(history.bundle, { signal })) } }
+    },
     cardLinkSnapshot: () => linkSources(source.value),
     actionUnavailable,
     candidateUnavailable: (operation, candidate) => candidateProblem(source.value, operation, candidate),

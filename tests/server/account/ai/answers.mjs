@@ -138,11 +138,15 @@ const answers = {
   }),
   evaluate_deck: () => ({ result: { deck_assessment: coverage }, suggestions: [] }),
   evaluate_section: () => ({ result: { section_assessment: coverage }, suggestions: [] }),
-  suggest_card_layout: () => ({
-    outcome: 'refusal',
-    result: { refusal_reason: 'Карточка уже хорошо оформлена.' },
-    suggestions: [],
-  }),
+  // The device finds the arrangement itself and sends it along.
+  suggest_card_layout: ({ snapshot }) =>
+    snapshot?.layout?.document
+      ? { result: { layout: snapshot.layout }, suggestions: suggested({ layout_changes: [] }) }
+      : {
+          outcome: 'refusal',
+          result: { refusal_reason: 'Карточка уже хорошо оформлена.' },
+          suggestions: [],
+        },
 }
 for (const type of ['shorten', 'simplify', 'expand', 'deepen']) answers[`${type}_admin_text_block`] = rewritten
 answers.suggest_admin_supporting_example = rewritten

@@ -1,0 +1,67 @@
+import type { Box } from '@/editor/model/blockGeometry'
+import { backingMargin, margin, pageCells } from './surface'
+import type { Candidate, LayoutInput, Problem, ProblemCode } from './types'
+
+const tolerance = 0.05
+
+const sameSize = (a: Box, b: Box) => Math.abs(a.w - b.w) < tolerance && Math.abs(a.h - b.h) < tolerance
+const samePlace = (a: Box, b: Box) =>
+  sameSize(a, b) && Math.abs(a.x - b.x) < tolerance && Math.abs(a.y - b.y) < tolerance
+
+/** By how much two boxes are closer than `gap`; 0 when they are far enough from each other. */
+export function closeness(a: Box, b: Box, gap: number): number {
+  const across = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x) + gap
+  const down = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y) + gap
+  const missing = Math.min(across, down)
+  return missing > tolerance ? missing : 0
+}
+
+/** What speaks against an arrangement, as far as numbers tell; its drawing has the last word. */
+export function checkLayoutCandidate(input: LayoutInput, { orientation, gap, places }: Candidate): Problem[] {
+  const problems: Problem[] = []
+  const report = (code: ProblemCode, blocks: string[], deficit = 1) => problems.push({ code, blocks, deficit })
+  if (!input.surfaces.includes(orientation)) report('surface_not_allowed', [])
+  const { columns, rows } = pageCells(orientation)
+  const placed = input.blocks.flatMap((block) => {
+    const place = places.get(block.id)
+    return place ? [{ block, ...place }] : []
+  })
+  if (placed.length !== input.blocks.length || places.size !== placed.length) report('block_coverage', [])
+
+  for (const { block, box, sample } of placed) {
+    const { x, y, w, h } = box
+    const own = [block.id]
+    if (![x, y, w, h].every(Number.isFinite) || w <= 0 || h <= 0) {
+      report('invalid_geometry', own)
+      continue
+    }
+    if (block.locked) {
+      if (!samePlace(box, block.source) || orientation !== input.orientation) report('locked_geometry', own)
+      continue
+    }
+    const free = Math.min(x, y, columns - x - w, rows - y - h)
+    const wanted = block.panel ? backingMargin : margin
+    if (free < wanted - tolerance) report(block.panel ? 'backing_margin' : 'outside_margins', own, wanted - free)
+    if (block.rigid && !sameSize(box, block.source)) report('rigid_geometry', own)
+    const inner = h - (block.panel ? 2 * (margin - backingMargin) : 0)
+    if (sample && (!sample.fits || sample.h > inner + tolerance)) {
+      report('content_overflow', own, Math.max(1, sample.h - inner))
+    }
+  }
+  placed.forEach((a, index) => {
+    for (const b of placed.slice(index + 1)) {
+      if (a.block.locked && b.block.locked) continue
+      const missing = closeness(a.box, b.box, gap)
+      if (missing) report('protected_regions_overlap', [a.block.id, b.block.id], missing)
+    }
+  })
+  for (const { before, after } of input.relations) {
+    const a = places.get(before)?.box
+    const b = places.get(after)?.box
+    if (!a || !b) continue
+    const above = a.y + a.h <= b.y + tolerance
+    const left = a.x + a.w <= b.x + tolerance && a.y <= b.y + tolerance
+    if (!above && !left) report('reading_order', [before, after])
+  }
+  return problems
+}

@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest'
+import type { CardNode } from '@/document/types'
+import type { Box } from '@/editor/model/blockGeometry'
+import { shapeBlock, testCard, textBlock } from '@/editor/testCards'
+import { checkLayoutCandidate } from './candidateCheck'
+import { buildLayoutInput, checkArrangeable, sourceCandidate } from './layoutInput'
+import { materialize } from './materialize'
+import { place, type SampleOf } from './placement'
+import { recipesFor } from './recipes'
+
+const heading = textBlock('heading', { x: 2, y: 2, w: 62, h: 4 })
+const left = textBlock('left', { x: 2, y: 8, w: 30, h: 10 })
+const right = textBlock('right', { x: 34, y: 8, w: 30, h: 10 })
+const good = [heading, left, right]
+
+const moved = (id: string, change: Partial<Box>) => (box: Box, block: string) =>
+  block === `node:${id}` ? { ...box, ...change } : box
+
+test.each<[string, CardNode[], (box: Box, block: string) => Box, string[]]>([
+  ['a good card', good, (box) => box, []],
+  ['a block over another', good, moved('right', { x: 32.5 }), ['protected_regions_overlap']],
+  ['a block at the edge', good, moved('left', { x: 1 }), ['outside_margins']],
+  ['a later text above an earlier one', good, moved('right', { y: 26, x: 2.5 }), []],
+  ['an earlier text below a later one', good, moved('left', { y: 26 }), ['reading_order']],
+  ['a locked block moved', [{ ...heading, locked: true }, left], moved('heading', { y: 1.5 }), ['locked_geometry']],
+  [
+    'a shape of another size',
+    [heading, shapeBlock('mark', { x: 10, y: 10 })],
+    moved('mark', { w: 6 }),
+    ['rigid_geometry'],
+  ],
+])('finds what is wrong with %s', (_name, nodes, move, expected) => {
+  const input = buildLayoutInput(testCard(nodes))
+  const candidate = sourceCandidate(input, 2)
+  const places = new Map([...candidate.places].map(([id, { box }]) => [id, { box: move(box, id) }]))
+  const codes = checkLayoutCandidate(input, { ...candidate, places }).map(({ code }) => code)
+  expect(codes).toEqual(expected)
+})
+
+test('moves as one what belongs together', () => {
+  const panel = shapeBlock('panel', { x: 1.5, y: 7.5, w: 32, h: 12, z: 0 })
+  const arrow = shapeBlock('arrow', { x: 50, y: 30, w: 4, h: 1 }, 'arrow')
+  const target = textBlock('target', { x: 54, y: 28 })
+  const { blocks } = buildLayoutInput(testCard([heading, panel, left, arrow, target]))
+  expect(blocks.map(({ id, nodeIds, rigid, lead }) => [id, nodeIds.length, rigid, lead])).toEqual([
+    ['node:heading', 1, false, true],
+    ['pair:panel', 2, false, false],
+    ['group:arrow', 2, true, false],
+  ])
+})
+
+test('every arrangement keeps all blocks on the page, apart from each other and the locked one in its place', () => {
+  const panel = shapeBlock('panel', { x: 1.5, y: 7.5, w: 32, h: 12, z: 0 })
+  const mark = shapeBlock('mark', { x: 40.5, y: 30, w: 8, h: 5 })
+  const fixed = textBlock('fixed', { x: 40, y: 14, w: 12, h: 5 })
+  const words = [0, 1, 2].map((index) => textBlock(`words${index}`, { x: 20 + index, y: 20 + index }))
+  // The same amount of words, whatever the width.
+  const sampleOf: SampleOf = (_block, w) => ({ w, h: Math.ceil(200 / w), mostH: Math.ceil(200 / w), fits: true })
+
+  for (const locked of [false, true]) {
+    const card = testCard([heading, panel, left, mark, { ...fixed, locked }, ...words])
+    const input = buildLayoutInput(card)
+    const found = recipesFor(input).flatMap((recipe) => place(input, recipe, 2, sampleOf) ?? [])
+    expect(found.length).toBeGreaterThan(1)
+    const sound = found.filter((candidate) => !checkLayoutCandidate({ ...input, relations: [] }, candidate).length)
+    expect(sound.length).toBe(found.length)
+    for (const candidate of sound) {
+      const { nodes } = materialize(card.document, input, candidate)
+      // Written and read again, the card is what was checked.
+      const again = buildLayoutInput(testCard(nodes, { document: materialize(card.document, input, candidate) }))
+      expect(again.blocks.map(({ id, source }) => [id, source]).sort()).toEqual(
+        [...candidate.places].map(([id, { box }]) => [id, box]).sort(),
+      )
+    }
+  }
+})
+
+test.each([
+  [{ nodes: [] }, 'Добавьте содержимое'],
+  [{ nodes: Array.from({ length: 25 }, (_, index) => textBlock(`${index}`)) }, 'не более чем с 24 блоками'],
+  [{ annotations: [{}] }, 'с аннотациями'],
+  [{ grid: { columns: 12, rowHeight: 20, gap: 0 } }, 'стандартный формат'],
+])('refuses a card that it can’t arrange', (change, message) => {
+  const card = testCard([heading])
+  expect(() => checkArrangeable({ document: { ...card.document, ...change } })).toThrow(message)
+})

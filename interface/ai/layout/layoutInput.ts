@@ -1,0 +1,146 @@
+import { hasStandardGrid, hasStandardPage } from '@/document/page'
+import type { CardBundle, CardDocument, CardNode, ShapeNode } from '@/document/types'
+import { isLine, overlaps, pageBox, unionBox, type Box } from '@/editor/model/blockGeometry'
+import { checkLayoutCandidate } from './candidateCheck'
+import { usableCells } from './surface'
+import type { LayoutBlock, LayoutInput } from './types'
+
+const mostNodes = 24
+/** A rectangle counts as the panel of a text when it reaches out of it by no more than this. */
+const mostInset = 2
+
+export class LayoutRefusal extends Error {}
+
+/** Drawings lie over the whole page, and hidden blocks are not seen: neither takes part. */
+export const arrangedNodes = ({ nodes }: CardDocument) =>
+  nodes.filter((node) => node.type !== 'drawing' && !node.hidden)
+
+export function checkArrangeable({ document }: Pick<CardBundle, 'document'>) {
+  const count = arrangedNodes(document).length
+  if (!count) throw new LayoutRefusal('Добавьте содержимое карточки перед оформлением.')
+  if (count > mostNodes) {
+    throw new LayoutRefusal(
+      'Пока можно оформить карточку не более чем с 24 блоками. Разделите материал на несколько карточек.',
+    )
+  }
+  if (document.annotations?.length) {
+    throw new LayoutRefusal('Пока оформление недоступно для карточек с аннотациями.')
+  }
+  if (!hasStandardPage(document) || !hasStandardGrid(document)) {
+    throw new LayoutRefusal('Выберите стандартный формат карточки перед оформлением.')
+  }
+}
+
+const insetsOf = (backing: Box, content: Box) => [
+  content.x - backing.x,
+  content.y - backing.y,
+  backing.x + backing.w - content.x - content.w,
+  backing.y + backing.h - content.y - content.h,
+]
+
+const contains = (outer: Box, inner: Box) => insetsOf(outer, inner).every((inset) => inset >= 0)
+
+function contentOfPanel(shape: CardNode, nodes: readonly CardNode[]): CardNode | undefined {
+  if (shape.type !== 'shape' || shape.shape !== 'rectangle') return undefined
+  const box = pageBox(shape)
+  const [content, ...more] = nodes.filter((node) => node !== shape && contains(box, pageBox(node)))
+  if (!content || more.length || content.z < shape.z || content.groupId) return undefined
+  if (content.type !== 'text' && content.type !== 'formula') return undefined
+  return insetsOf(box, pageBox(content)).every((inset) => inset <= mostInset) ? content : undefined
+}
+
+/** A mark, an arrow or a common background means something only where it is: it takes along what it touches. */
+function reach(shape: ShapeNode): Box {
+  const { x, y, w, h } = pageBox(shape)
+  const spare = isLine(shape) ? 1 : 0
+  return { x: x - spare, y: y - spare, w: w + 2 * spare, h: h + 2 * spare }
+}
+
+function joined(nodes: readonly CardNode[]): CardNode[][] {
+  let sets = nodes.map((node) => [node])
+  const join = (matches: (set: CardNode[]) => boolean) => {
+    const together = sets.filter(matches)
+    if (together.length > 1) sets = [together.flat(), ...sets.filter((set) => !together.includes(set))]
+  }
+  for (const id of new Set(nodes.flatMap(({ groupId }) => groupId ?? []))) {
+    join((set) => set.some(({ groupId }) => groupId === id))
+  }
+  for (const shape of nodes) {
+    if (shape.type !== 'shape') continue
+    const box = reach(shape)
+    join((set) => set.some((node) => node === shape || overlaps(pageBox(node), box)))
+  }
+  return sets
+}
+
+const headingStart = /^\s*(<(?!h[0-3])[^>]*>\s*)*<h[1-3]/i
+
+export function buildLayoutInput(
+  bundle: Pick<CardBundle, 'document'>,
+  { orientation = 'auto' }: { orientation?: 'auto' | 'preserve' } = {},
+): LayoutInput {
+  checkArrangeable(bundle)
+  const { card } = bundle.document
+  const nodes = arrangedNodes(bundle.document)
+  const free = nodes.filter(({ groupId }) => !groupId)
+
+  const panels = new Map<string, CardNode>()
+  for (const node of free) {
+    const content = contentOfPanel(node, nodes)
+    if (content) panels.set(node.id, content)
+  }
+  const inPanel = new Set([...panels].flatMap(([id, content]) => [id, content.id]))
+  const blocks: LayoutBlock[] = []
+  const add = (id: string, type: LayoutBlock['type'], parts: CardNode[], more: Partial<LayoutBlock> = {}) =>
+    blocks.push({
+      id,
+      type,
+      nodeIds: parts.map((node) => node.id),
+      source: unionBox(parts),
+      locked: parts.some(({ locked }) => locked),
+      rigid: parts.length > 1 || type === 'image' || type === 'shape',
+      lead: false,
+      ...more,
+    })
+  for (const [backingId, content] of panels) {
+    const backing = nodes.find(({ id }) => id === backingId)!
+    const panel = { backingId, contentId: content.id }
+    add(`pair:${backingId}`, content.type, [backing, content], { rigid: false, panel })
+  }
+  for (const set of joined(nodes.filter(({ id }) => !inPanel.has(id)))) {
+    const [first] = set as [CardNode]
+    if (set.length === 1) add(`node:${first.id}`, first.type, set)
+    else add(`group:${set.find(({ groupId }) => groupId)?.groupId ?? first.id}`, 'group', set)
+  }
+  blocks.sort((a, b) => a.source.y - b.source.y || a.source.x - b.source.x || (a.id < b.id ? -1 : 1))
+
+  const first = blocks[0]!
+  const text = nodes.find(({ id }) => first.type === 'text' && id === (first.panel?.contentId ?? first.nodeIds[0]))
+  const isHeading = text?.type === 'text' && headingStart.test(text.content.html)
+  first.lead = first.type === 'text' && (isHeading || first.source.w >= 0.7 * usableCells(card.orientation).w)
+
+  const other = card.orientation === 'portrait' ? 'landscape' : 'portrait'
+  const keepsPage = orientation === 'preserve' || nodes.some(({ locked }) => locked)
+  const input: LayoutInput = {
+    orientation: card.orientation,
+    surfaces: keepsPage ? [card.orientation] : [card.orientation, other],
+    blocks,
+    relations: [],
+  }
+  const texts = blocks.filter(({ type }) => type === 'text')
+  const relations = texts.slice(1).map((after, index) => ({ before: texts[index]!.id, after: after.id }))
+  // Columns whose tops differ a little say nothing of what is read first.
+  const broken = checkLayoutCandidate({ ...input, relations }, sourceCandidate(input, 0))
+    .filter(({ code }) => code === 'reading_order')
+    .map(({ blocks: pair }) => pair.join())
+  input.relations = relations.filter(({ before, after }) => !broken.includes([before, after].join()))
+  return input
+}
+
+/** The card as it is, to be judged like any other arrangement. */
+export const sourceCandidate = ({ orientation, blocks }: LayoutInput, gap: number) => ({
+  recipe: 'original',
+  orientation,
+  gap,
+  places: new Map(blocks.map(({ id, source }) => [id, { box: source }])),
+})

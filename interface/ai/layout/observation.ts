@@ -1,0 +1,86 @@
+import { h } from 'vue'
+import ReadonlyCardSurface from '@/document/ReadonlyCardSurface.vue'
+import type { CardBundle } from '@/document/types'
+import { drawOffscreen } from './offscreen'
+
+export interface DiagramInk {
+  /** Size in its own pixels, and the size of its smallest words in them. */
+  width: number
+  height: number
+  label: number
+}
+
+/** What the drawing of a whole card shows. */
+export interface Observation {
+  /** Everything was drawn; without it nothing can be said. */
+  ready: boolean
+  drawn: ReadonlySet<string>
+  broken: ReadonlySet<string>
+  overflowing: ReadonlySet<string>
+  diagrams: ReadonlyMap<string, DiagramInk>
+  /** Pixels that formulas take. */
+  formulas: ReadonlyMap<string, { width: number; height: number }>
+}
+
+const failed = ['error', 'invalid'].map((state) => `[data-generated-content-render-state="${state}"]`).join()
+const broken = `${failed}, [data-inline-formula-invalid]`
+const overflowing = [
+  '[data-text-overflow="true"]',
+  '[data-code-overflow="true"]',
+  '[data-table-cell-overflow="true"]',
+  '.card-generated-overflow',
+].join()
+
+export function inkOfDiagram(svg: SVGSVGElement): DiagramInk {
+  const { width, height } = svg.viewBox.baseVal
+  let label = Infinity
+  const texts = document.createTreeWalker(svg, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const { nodeValue, parentElement } = texts.currentNode
+    if (!nodeValue?.trim() || !parentElement || parentElement.closest('style, title, desc, defs')) continue
+    label = Math.min(label, parseFloat(getComputedStyle(parentElement).fontSize) || Infinity)
+  }
+  return { width, height, label }
+}
+
+function inkOfFormula(element: Element) {
+  const parts = [...element.querySelectorAll('.katex-html > *')].map((part) => part.getBoundingClientRect())
+  const size = (low: number[], high: number[]) => (parts.length ? Math.max(...high) - Math.min(...low) : 0)
+  return {
+    width: size(
+      parts.map(({ left }) => left),
+      parts.map(({ right }) => right),
+    ),
+    height: size(
+      parts.map(({ top }) => top),
+      parts.map(({ bottom }) => bottom),
+    ),
+  }
+}
+
+function readCard(host: HTMLElement, ready: boolean): Observation {
+  const nodes = [...host.querySelectorAll('[data-card-node-id]')]
+  const idOf = (element: Element) => element.getAttribute('data-card-node-id')!
+  const having = (selector: string) => new Set(nodes.filter((node) => node.querySelector(selector)).map(idOf))
+  const found = <Ink>(selector: string, read: (element: Element) => Ink) =>
+    new Map(
+      nodes.flatMap((node) => {
+        const element = node.querySelector(selector)
+        return element ? [[idOf(node), read(element)] as const] : []
+      }),
+    )
+  return {
+    ready,
+    drawn: new Set(nodes.map(idOf)),
+    broken: having(broken),
+    overflowing: having(overflowing),
+    diagrams: found('.card-diagram-picture > svg', (svg) => inkOfDiagram(svg as SVGSVGElement)),
+    formulas: found('.card-formula-content', inkOfFormula),
+  }
+}
+
+export function observe(bundle: CardBundle, signal?: AbortSignal): Promise<Observation> {
+  const surfaceWidth = bundle.document.card.width
+  const card = h(ReadonlyCardSurface, { bundle, capture: true, scaleMode: 'fit-width', surfaceWidth })
+  return drawOffscreen([card], readCard, signal)
+}

@@ -1,0 +1,72 @@
+import type { CardNodeType, Orientation, WrapMode } from '@/document/types'
+import type { Box } from '@/editor/model/blockGeometry'
+
+/** What an arrangement moves as one. All boxes are in cells of the page, as drawn. */
+export interface LayoutBlock {
+  id: string
+  nodeIds: string[]
+  type: CardNodeType | 'group'
+  source: Box
+  locked: boolean
+  /** May move, but keeps its size. */
+  rigid: boolean
+  /** A rectangle with one text or formula on it. */
+  panel?: { backingId: string; contentId: string }
+  /** Opens the card and stands over everything else. */
+  lead: boolean
+}
+
+export interface LayoutInput {
+  orientation: Orientation
+  /** The pages that may be tried, the card's own first. */
+  surfaces: Orientation[]
+  blocks: LayoutBlock[]
+  /** Texts that have to be read one after the other. */
+  relations: { before: string; after: string }[]
+}
+
+/** What a block needs at a width. Heights and widths are in cells, without the edge of a panel. */
+export interface Sample {
+  w: number
+  h: number
+  /** Diagrams can be drawn larger than they must be. */
+  mostH: number
+  fits: boolean
+  wrapMode?: WrapMode
+  /** Shares of a table's rows and columns that make it as low as this. */
+  rows?: number[]
+  columns?: number[]
+}
+
+export interface Placed {
+  box: Box
+  sample?: Sample
+}
+
+export interface Candidate {
+  recipe: string
+  orientation: Orientation
+  gap: number
+  places: Map<string, Placed>
+}
+
+export type ProblemCode =
+  | 'surface_not_allowed'
+  | 'block_coverage'
+  | 'invalid_geometry'
+  | 'outside_margins'
+  | 'backing_margin'
+  | 'locked_geometry'
+  | 'rigid_geometry'
+  | 'content_overflow'
+  | 'diagram_labels_too_small'
+  | 'protected_regions_overlap'
+  | 'reading_order'
+  | 'native_not_ready'
+
+export interface Problem {
+  code: ProblemCode
+  blocks: string[]
+  /** How far from right it is, in cells or pixels: comparable only within one code. */
+  deficit: number
+}
