@@ -75,7 +75,9 @@ void leave_marker(int signal) {
         }
     }
     errno = error;
-    // Its own action is back in place (SA_RESETHAND), so that the process ends as the system expects.
+    // The process ends as the system expects. The web engine puts a handler of its own before this one, which would hear
+    // the signal again and again.
+    ::signal(signal, SIG_DFL);
     ::raise(signal);
 }
 
@@ -119,7 +121,7 @@ void watch_signals(const fs::path& data, std::optional<std::uint64_t> schema_ver
     ::sigaltstack(&alternate, nullptr);
     struct sigaction action {};
     action.sa_handler = leave_marker;
-    action.sa_flags = static_cast<int>(SA_RESETHAND | SA_ONSTACK);
+    action.sa_flags = SA_ONSTACK;
     for (const int signal : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT, SIGTRAP}) ::sigaction(signal, &action, nullptr);
 }
 

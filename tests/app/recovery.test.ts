@@ -69,6 +69,15 @@ test('so does one on the main thread of the running application', async () => {
   expect(await lastAsked(1)).toMatchObject({ incident: crashed })
 })
 
+test('and so does a crash that no code of ours can catch', async () => {
+  app = await App.start()
+  process.kill(app.pid!, 'SIGSEGV')
+  await app.ended()
+  app.answer('continue')
+  await app.restart()
+  expect(await lastAsked(1)).toMatchObject({ incident: crashed, report: { kind: 'native_panic', schemaVersion: 23 } })
+})
+
 test('a page whose process died is loaded again', async () => {
   app = await App.start()
   const page = pagesOf(app.pid!)[0]!
