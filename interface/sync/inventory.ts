@@ -36,14 +36,17 @@ export const expectedItems = ({ items, expected }: Inventory) => {
 
 export const isComplete = (item: DownloadItem) => item.state === 'ready' && Boolean(item.thumbnailsComplete)
 
-/** Whether a deck can be opened on this device. */
-export function isOnDevice(deck: string, { items, excluded, editable, expected, protected: unsent }: Inventory) {
+/**
+ * Whether a deck can be opened on this device. The user's own come with synchronisation; a download only completes them,
+ * and must not take away what was made here while it waits or when it fails.
+ */
+export function isOnDevice(deck: string, { items, excluded, editable, protected: unsent }: Inventory) {
   if (excluded.includes(deck)) return false
   const download = items.find(({ id }) => id === deck)
   return (
     (download !== undefined && (isComplete(download) || Boolean(download.cachedProgram))) ||
     unsent.includes(deck) ||
-    (editable.includes(deck) && !expected.includes(deck))
+    editable.includes(deck)
   )
 }
 

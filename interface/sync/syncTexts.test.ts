@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { spaceText, type DownloadItem, type Inventory } from './inventory'
+import { isOnDevice, spaceText, type DownloadItem, type Inventory } from './inventory'
 import { partText, presentFailure, syncNotices, type FailedEdit, type NoticeInput } from './issues'
 import { materialStatus, panelStatus, type MaterialInput, type PanelInput } from './panelStatus'
 
@@ -101,4 +101,12 @@ it('names edits, parts of cards and sizes', () => {
   ])
   const gib = 1024 ** 3
   expect([5 * gib, 1.5 * gib, 500 * 1024 ** 2].map(spaceText)).toEqual(['5 ГБ', '1,5 ГБ', '500 МБ'])
+})
+
+it('never takes the own deck away that was just sent, whatever its download does', () => {
+  for (const items of [[], [item('own', 'queued', { thumbnailsComplete: 0 })], [item('own', 'quota')]]) {
+    const stored = { ...inventory(...items), expected: ['own', 'foreign'], editable: ['own'] }
+    expect([isOnDevice('own', stored), isOnDevice('foreign', stored)]).toEqual([true, false])
+    expect(isOnDevice('own', { ...stored, excluded: ['own'] })).toBe(false)
+  }
 })
