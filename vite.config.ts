@@ -28,8 +28,8 @@ export default defineConfig({
     target: 'safari17',
     // The content-security policy allows modules by their hash: none may be inlined into a page.
     modulePreload: { polyfill: false, resolveDependencies: () => [] },
-    // Fonts live in the style sheet; everything else is a file of its own.
-    assetsInlineLimit: (path) => path.endsWith('.woff2'),
+    // The interface's fonts live in the style sheet. Those of formulas would be half of it, and most screens need none.
+    assetsInlineLimit: (path) => path.endsWith('.woff2') && !path.includes('/katex/'),
     cssCodeSplit: true,
     chunkSizeWarningLimit: 4000,
     rollupOptions: {

@@ -10,7 +10,7 @@ import { installFieldKeys } from '@/shared/fieldKeys'
 import { nativeImageDropKey } from '@/shared/provided'
 import { useUiStore } from '@/shared/ui'
 import ApplicationRoot from './desktop/ApplicationRoot.vue'
-import { desktopWindow, incidents, subscribeImageDrop } from './desktop/bridge'
+import { desktopWindow, forgetFirstScreen, incidents, readFirstScreen, subscribeImageDrop } from './desktop/bridge'
 import { installPlaces } from './desktop/places'
 import { createDesktopRouter } from './desktop/router'
 import { installTouchPointers } from './desktop/touchPointers'
@@ -28,6 +28,7 @@ const interfaceFont = () => document.fonts.load('14px "Inter Variable"', 'Сор
 
 async function start() {
   const isCardWindow = window.sorvelaSyncCardWindow !== undefined
+  const ready = Promise.all([interfaceFont(), isCardWindow ? undefined : readFirstScreen()])
   const router = createDesktopRouter()
   const application = createApp(ApplicationRoot)
   application.use(createPinia()).directive('backdrop-click', backdropClick).use(router)
@@ -43,12 +44,15 @@ async function start() {
   installTouchPointers()
 
   if (isCardWindow) router.beforeEach((to) => to.path === '/sync-card')
-  await Promise.all([router.push(isCardWindow ? '/sync-card' : '/library'), interfaceFont()])
+  await Promise.all([router.push(isCardWindow ? '/sync-card' : '/library'), ready])
   application.mount('#app')
   started('ok')
 
   if (isCardWindow) return
-  desktopWindow.started().catch(() => useUiStore().showToast('Не удалось завершить запуск профиля.', 'error'))
+  desktopWindow
+    .started()
+    .catch(() => useUiStore().showToast('Не удалось завершить запуск профиля.', 'error'))
+    .finally(forgetFirstScreen)
 }
 
 void start()

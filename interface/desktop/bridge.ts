@@ -77,8 +77,42 @@ export interface ArchiveImportSummary {
 
 export type UpdateChannel = 'stable' | 'beta'
 
-const invoke = <T = void>(command: string, args?: Record<string, unknown>) =>
-  windowShell().invoke(command, args) as Promise<T>
+/** Answers to what the first screen is about to ask, by question. */
+const askedAhead = new Map<string, Promise<unknown>>()
+
+function invoke<T = void>(command: string, args?: Record<string, unknown>) {
+  if (askedAhead.size) {
+    const question = JSON.stringify([command, args])
+    const answer = askedAhead.get(question)
+    askedAhead.delete(question)
+    if (answer) return answer as Promise<T>
+  }
+  return windowShell().invoke(command, args) as Promise<T>
+}
+
+function askAhead<T>(command: string, args?: Record<string, unknown>) {
+  const answer = windowShell().invoke(command, args) as Promise<T>
+  answer.catch(() => undefined) // whoever asks for it hears of the failure
+  askedAhead.set(JSON.stringify([command, args]), answer)
+  return answer
+}
+
+const longestWaitMs = 60
+
+/**
+ * Reads what the first screen shows while its font is being decoded: then it is drawn once, complete. A large library
+ * isn't waited for: its frame comes first.
+ */
+export async function readFirstScreen() {
+  const status = await askAhead<SessionStatus>('session_status').catch(() => undefined)
+  if (status?.state !== 'local') return
+  const identity = { installation_id: status.installation_id, context_id: status.context_id }
+  const snapshot = askAhead('local_library', { identity, command: { type: 'snapshot' } }).catch(() => undefined)
+  await Promise.race([snapshot, new Promise((done) => setTimeout(done, longestWaitMs))])
+}
+
+/** From now on everything may have changed since. */
+export const forgetFirstScreen = () => askedAhead.clear()
 
 /** Server failures become the error class the account screens read; everything else passes unchanged. */
 async function asHttp<T>(method: string, path: string, work: Promise<T>): Promise<T> {
