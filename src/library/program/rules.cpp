@@ -86,11 +86,13 @@ Result<void> bind_inputs(Step& step) {
     return {};
 }
 
-// The way on that the open transition offers, which the learner takes by resolving it or putting the review off.
+// The way on that the open transition offers, which the learner takes by resolving it or putting the review off. A review
+// that was begun, and then done in the ordinary queue, has kept it.
 const Json& next_of(const Step& step) {
     static const Json none;
-    const bool resolves = step.action == "defer_review" || step.action == "resolve_transition";
-    return resolves ? step.view["route"]["transition"]["next"] : none;
+    if (step.action != "defer_review" && step.action != "resolve_transition") return none;
+    const Json& next = step.view["route"]["transition"]["next"];
+    return next.is_null() ? step.view["review"]["continuation"] : next;
 }
 
 Result<void> check_final_ai(Step& step) {

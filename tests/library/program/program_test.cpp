@@ -276,6 +276,20 @@ TEST(Program, RatesACheckpointAndSeesAnswersFromTheOrdinaryQueue) {
     EXPECT_EQ((*items[1]["actions"].items())[0]["rating"].text(), "good");
 }
 
+TEST(Program, LeadsOnFromAReviewThatWasBegun) {
+    Learner learner;
+    Json route = Learner::route("C");
+    route.set("primary_action", test::json("{'kind':'resume_required_review','target':{'checkpoint_id':'V'}}"));
+    learner.know("route", route);
+    learner.know("preparedLearning", Learner::document()["preparedCycle"]);
+    const std::string open = "{'decision':'continue','moduleId':'M','moduleVersion':1,"
+                             "'preparedDiagnostic':{'sessionId':'T','checksum':'t1'}}";
+    EXPECT_EQ(learner.act("resolve_transition", open).text(), conflict);
+    learner.know("review", test::json("{'id':'V','continuation':{'target':{'module_id':'M'}}}"));
+    EXPECT_EQ(learner.act("resolve_transition", open), pending);
+    EXPECT_EQ((*learner.read()["route"]["steps"].items())[0]["diagnostic_session_id"].text(), "T");
+}
+
 TEST(Program, KeepsWhatTheAiAnswers) {
     Learner learner;
     learner.in_study();
