@@ -83,10 +83,17 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
     library,
     learning: createLearning(identity, library, () => sync.run()),
     thumbnails,
-    archives: archiveFiles(identity, library, openedArchives, isActive, () => {
-      void thumbnails.refresh()
-      sync.run()
-    }),
+    archives: archiveFiles(
+      identity,
+      library,
+      openedArchives,
+      isActive,
+      () => {
+        void thumbnails.refresh()
+        sync.run()
+      },
+      () => account.online,
+    ),
     device: accountMaterials(account, sync, builtInDeck(identity, library, isActive)),
     programs,
     work: sync,

@@ -1,16 +1,63 @@
 import type { Ref } from 'vue'
 import { DeckImportError, type ImportArchive } from '@/library/archiveImport'
+import type { DeckArchiveExport, ExportOperation } from '@/library/deckExport'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import { archives, errorMessage, type Identity } from './bridge'
 import type { Archives } from './profile'
 
-/** Decks as files, without help of the account server. */
+const unreachable = 'Для экспорта колоды нужно подключение к серверу.'
+const unconfirmed = 'Подключитесь к интернету, чтобы подтвердить разрешение на экспорт колоды.'
+
+/** An account's decks as files: its server makes them, or permits this device to. */
+function accountExport(identity: Identity, isOnline: () => boolean): DeckArchiveExport {
+  const ask = <T>(request: Record<string, unknown>) => archives.request<T>(identity, request)
+  const refreshPermission = (deck: string) => ask({ type: 'refresh_permission', deck })
+  return {
+    available: true,
+    needsPermission: true,
+    get online() {
+      return isOnline()
+    },
+    async start(deck) {
+      const operation = await ask<ExportOperation>({ type: 'start', deck })
+      // For the next time, when the server may be away.
+      refreshPermission(deck).catch(() => undefined)
+      return operation
+    },
+    status: (id) => ask({ type: 'status', export: id }),
+    save: (id) => archives.save(identity, { export: id }),
+    async saveLocal(deck) {
+      const { expires_at } = await ask<{ expires_at: number | null }>({ type: 'check_permission', deck })
+      if (!expires_at) {
+        if (!isOnline()) throw new Error(unconfirmed)
+        await refreshPermission(deck)
+      }
+      return archives.save(identity, { localDeck: deck })
+    },
+  }
+}
+
+/** The decks of this device alone as files. */
+function installationExport(identity: Identity): DeckArchiveExport {
+  const needsServer = () => Promise.reject(new Error(unreachable))
+  return {
+    available: true,
+    online: false,
+    start: needsServer,
+    status: needsServer,
+    save: needsServer,
+    saveLocal: (localDeck) => archives.save(identity, { localDeck }),
+  }
+}
+
+/** Decks as files. `isOnline` tells whether the account's server can be reached; without an account there is none. */
 export function archiveFiles(
   identity: Identity,
   library: LocalLibraryAdapter,
   openedArchives: Ref<string[]>,
   isCurrent: () => boolean,
   imported: () => void,
+  isOnline?: () => boolean,
 ): Archives {
   const importDeck: ImportArchive = async (intent) => {
     try {
@@ -25,14 +72,6 @@ export function archiveFiles(
     }
   }
 
-  const needsServer = () => Promise.reject(new Error('Для экспорта колоды нужно подключение к серверу.'))
-  const exporting = {
-    available: true,
-    online: false,
-    start: needsServer,
-    status: needsServer,
-    save: needsServer,
-    saveLocal: (localDeck: string) => archives.save(identity, { localDeck }),
-  }
+  const exporting = isOnline ? accountExport(identity, isOnline) : installationExport(identity)
   return { opened: openedArchives, importDeck, exporting }
 }

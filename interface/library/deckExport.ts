@@ -22,6 +22,8 @@ export interface DeckArchiveExport {
   available: boolean
   /** The account server can be reached. */
   online: boolean
+  /** Writing the copy of this device takes the server's permission, which lasts for a while. */
+  needsPermission?: boolean
   start(deckId: string): Promise<ExportOperation>
   status(exportId: string): Promise<ExportOperation>
   /** Answers false when the user cancelled the file chooser. */

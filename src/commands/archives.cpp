@@ -33,13 +33,16 @@ Answer save_archive_export(const Caller& caller, const Arguments& arguments) {
     TRY_LET(const auto identity, arguments.read<session::LibraryContext>("identity"));
     TRY_LET(const auto server_export, arguments.read<std::optional<std::string>>("export"));
     TRY_LET(const auto deck, arguments.read<std::optional<std::string>>("localDeck"));
-    // An export that a server prepared belongs to an account, and none can be open.
-    if (server_export || !deck) return failed(library::LibraryError::Forbidden);
+    // An export that a server prepared belongs to an account.
+    const auto* account = std::get_if<session::AccountKey>(&identity.library);
+    if (server_export ? !account : !deck) return failed(library::LibraryError::Forbidden);
 
     Desktop& desktop = caller.desktop;
-    const auto permitted =
-        local_command(desktop, [&](auto& local) { return local.check_local_archive_export(identity, *deck); });
-    if (!permitted) return failed(permitted.error());
+    if (!server_export) {
+        const auto permitted =
+            local_command(desktop, [&](auto& local) { return local.check_local_archive_export(identity, *deck); });
+        if (!permitted) return failed(permitted.error());
+    }
     const auto chosen = desktop.choose(
         caller.window, {desktop::FileChoice::Save, "Сохранить архив колоды", "*.sorvela", "Колода.sorvela"});
     if (!chosen) return failed(chosen.error());
@@ -47,8 +50,11 @@ Answer save_archive_export(const Caller& caller, const Arguments& arguments) {
     const auto destination = files::external_destination(**chosen, desktop.data_directory);
     if (!destination) return failed(destination.error());
 
-    const auto saved =
-        local_command(desktop, [&](auto& local) { return local.save_local_archive(identity, *deck, *destination); });
+    const auto download = [&](auto& session) {
+        return session.download_archive(*account, *server_export, *destination);
+    };
+    const auto write = [&](auto& local) { return local.save_local_archive(identity, *deck, *destination); };
+    const auto saved = server_export ? device_command(desktop, download) : local_command(desktop, write);
     if (!saved) return failed(saved.error());
     return true;
 }

@@ -3,6 +3,7 @@
 #include "commands/wrappers.h"
 #include "incident/operation.h"
 #include "session/ai_http.h"
+#include "session/archive_http.h"
 #include "session/profile_http.h"
 #include "session/sync_http.h"
 
@@ -74,11 +75,11 @@ Answer ai_statistics(const Caller& caller, const Arguments& arguments) {
         device_command(caller.desktop, [&](auto& session) { return session.ai_statistics(identity, query); }));
 }
 
-// Decks of an account can't be exported yet.
-Answer archive_http(const Caller&, const Arguments& arguments) {
-    TRY(arguments.read<session::AccountKey>("identity"));
-    TRY(arguments.read<Json>("request"));
-    return failed(session::SessionError::Unavailable{});
+Answer archive_http(const Caller& caller, const Arguments& arguments) {
+    TRY_LET(const auto identity, arguments.read<session::AccountKey>("identity"));
+    TRY_LET(const auto request, arguments.read<session::archive::ArchiveHttp>("request"));
+    return answered(
+        device_command(caller.desktop, [&](auto& session) { return session.archive_http(identity, request); }));
 }
 
 }  // namespace commands

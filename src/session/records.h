@@ -56,9 +56,14 @@ struct Pending {
 };
 
 namespace archive {
+// The server's permission to make a deck's archive on this device.
 struct CachedPermission {
     lease::SignedLease signed_permission;
-    lease::Clock clock;
+    lease::Clock clock;  // just before it was asked for
+
+    // Unix seconds by the server's clock. None: it doesn't hold now, or not for this deck and account.
+    std::optional<std::uint64_t> valid_until(std::string_view key, const Profile& profile, const std::string& deck,
+                                             const lease::Clock& now) const;
 
     std::string text() const;
     static decode::Result<CachedPermission> decode(const Json& value);

@@ -28,6 +28,9 @@ namespace ai {
 struct AiRequest;
 struct AiStatisticsQuery;
 }  // namespace ai
+namespace archive {
+struct ArchiveHttp;
+}
 namespace profile {
 struct ProfileHttp;
 }
@@ -118,6 +121,14 @@ public:
     [[nodiscard]] Result<void> save_local_archive(const LibraryContext& context, const std::string& deck,
                                                   const std::filesystem::path& destination);
 
+    // The server's permissions to export an account's decks here (session/archive_http.cpp), each until a moment in
+    // Unix seconds. None: nothing permits it now.
+    [[nodiscard]] Result<std::optional<std::uint64_t>> archive_permission_expiry(const AccountKey& key,
+                                                                                 const std::string& deck);
+    [[nodiscard]] Result<std::uint64_t> keep_archive_permission(const AccountKey& key, const std::string& deck,
+                                                                archive::CachedPermission permission);
+    [[nodiscard]] Result<void> forget_archive_permission(const AccountKey& key, const std::string& deck);
+
     // The account, without asking its server (session/account.cpp). None of these waits for the network.
     [[nodiscard]] LocalResult<Verified> verify(const Active& account);
     // The bill that was last fetched; an unauthorised answer unless the account is ready.
@@ -156,6 +167,11 @@ public:
     library::Library& library() { return library_; }
 
 private:
+    // What the vault holds, if this account is the one that is signed in.
+    [[nodiscard]] Result<VaultData> account_data(const AccountKey& key) const;
+    [[nodiscard]] Result<Verified> archive_permission_context(const Active& account);
+    [[nodiscard]] Result<library::Context> import_access(const LibraryContext& context);
+    [[nodiscard]] Result<void> check_export_permission(const LibraryContext& context, const std::string& deck);
     [[nodiscard]] Result<void> write_local_archive(const LibraryContext& context, const std::string& deck,
                                                    const std::filesystem::path& target);
     LocalSession(std::filesystem::path directory, store::Store store, library::Library library, vault::Vault vault,
@@ -211,6 +227,10 @@ public:
     [[nodiscard]] Result<Json> ai_request(const AccountKey& key, const ai::AiRequest& request);
     [[nodiscard]] Result<Json> ai_statistics(const AccountKey& key, const ai::AiStatisticsQuery& query);
     [[nodiscard]] Result<Json> profile_http(const AccountKey& key, const profile::ProfileHttp& request);
+    [[nodiscard]] Result<Json> archive_http(const AccountKey& key, const archive::ArchiveHttp& request);
+    // Fetches an archive that the server has made.
+    [[nodiscard]] Result<void> download_archive(const AccountKey& key, const std::string& export_id,
+                                                const std::filesystem::path& destination);
 
     // Every other request in the name of the account. Refreshes the access token when needed and sends once more when
     // the server wants a new one; without an open account the answer is an unauthorised one.
@@ -254,6 +274,7 @@ private:
     }
     [[nodiscard]] Result<Status> status() const;
     [[nodiscard]] Result<void> check_account(const AccountKey& key) const;
+    [[nodiscard]] Result<Json> refresh_archive_permission(const AccountKey& key, const std::string& deck);
     [[nodiscard]] Result<void> accept(VaultData& data, const Issued& issued, const lease::Clock& requested,
                                       const std::optional<Capabilities>& login);
     [[nodiscard]] Result<Capabilities> capabilities(const transport::Credentials& credentials) const;

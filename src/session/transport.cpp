@@ -4,13 +4,35 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <functional>
 #include <memory>
 #include <mutex>
 
 #include "base/identifier.h"
 #include "config/context.h"
+#include "files/staged_file.h"
 
 namespace session::transport {
+
+struct Request {
+    std::string method;
+    std::string address;  // below "{origin}/api/v1"
+    std::string accept;
+    const Credentials* credentials = nullptr;
+    std::optional<std::string> body{};
+    long seconds = 0;  // 0: as long as something arrives
+};
+
+struct Answer {
+    std::size_t limit = 0;
+    std::string body{};
+    std::optional<std::string> request_id{};
+    // Takes the body in place of `body`, if it is what was asked for.
+    std::function<bool(CURL* request, std::string_view bytes)> take{};
+    CURL* request = nullptr;
+};
+
 namespace {
 
 Server& current_server() {
@@ -28,14 +50,9 @@ Limits limits(std::string_view scope, std::string_view path) {
     return {262'144, 30};
 }
 
-struct Answer {
-    std::size_t limit = 0;
-    std::string body;
-    std::optional<std::string> request_id;
-};
-
 std::size_t take_body(char* bytes, std::size_t, std::size_t length, void* data) {
     auto& answer = *static_cast<Answer*>(data);
+    if (answer.take) return answer.take(answer.request, {bytes, length}) ? length : 0;
     if (answer.body.size() + length > answer.limit) return 0;  // ends the transfer
     answer.body.append(bytes, length);
     return length;
@@ -90,6 +107,12 @@ Result<Json> read_answer(long status, Answer answer) {
     }
     error.request_id = std::move(answer.request_id);
     return std::unexpected(SessionError::Remote{static_cast<std::uint16_t>(status), std::move(error)});
+}
+
+long status_of(CURL* request) {
+    long status = 0;
+    curl_easy_getinfo(request, CURLINFO_RESPONSE_CODE, &status);
+    return status;
 }
 
 // Answers how the transfer ended. The library's own waiting would notice `closing` too late.
@@ -152,41 +175,42 @@ Result<Transport> Transport::create(Server server, const std::atomic_bool* closi
     return Transport(std::move(server), std::move(connections), closing);
 }
 
-Result<Json> Transport::send_at(const std::string& method, std::string_view scope, std::string_view path,
-                                const std::optional<Credentials>& credentials, const std::optional<Json>& body,
-                                std::optional<std::chrono::seconds> patience) const {
-    const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> request(curl_easy_init(), curl_easy_cleanup);
-    if (!request) return std::unexpected(SessionError::Unavailable{});
+Result<long> Transport::exchange(const Request& request, Answer& answer) const {
+    const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> owner(curl_easy_init(), curl_easy_cleanup);
+    CURL* handle = owner.get();
+    if (!handle) return std::unexpected(SessionError::Unavailable{});
 
     curl_slist* list = nullptr;
     const auto add = [&](const std::string& header) { list = curl_slist_append(list, header.c_str()); };
-    add("accept: application/json");
+    add("accept: " + request.accept);
     add("accept-language: ru");
-    if (body) add("content-type: application/json");
+    if (request.body) add("content-type: application/json");
     add("expect:");  // no asking before a long body
-    if (credentials) {
-        add("authorization: Bearer " + credentials->access_token);
-        add("x-device-key: " + credentials->device_key);
+    if (request.credentials) {
+        add("authorization: Bearer " + request.credentials->access_token);
+        add("x-device-key: " + request.credentials->device_key);
     }
     const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers(list, curl_slist_free_all);
 
-    const std::string address = server_.origin + "/api/v1" + std::string(scope) + std::string(path);
-    const std::string text = body ? body->dump() : "";
-    std::string_view left = text;
-    const Limits limit = limits(scope, path);
-    Answer answer{limit.body, {}, {}};
-    CURL* handle = request.get();
+    const std::string address = server_.origin + "/api/v1" + request.address;
+    std::string_view left = request.body ? std::string_view(*request.body) : "";
+    answer.request = handle;
     curl_easy_setopt(handle, CURLOPT_URL, address.c_str());
     secure(handle, server_.certificates);
-    curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, method.c_str());
+    curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, request.method.c_str());
     curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers.get());
-    if (body) {
+    if (request.body) {
         curl_easy_setopt(handle, CURLOPT_POST, 1L);
-        curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(text.size()));
+        curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(left.size()));
         curl_easy_setopt(handle, CURLOPT_READFUNCTION, give_body);
         curl_easy_setopt(handle, CURLOPT_READDATA, &left);
     }
-    curl_easy_setopt(handle, CURLOPT_TIMEOUT, patience ? static_cast<long>(patience->count()) : limit.seconds);
+    if (request.seconds > 0) {
+        curl_easy_setopt(handle, CURLOPT_TIMEOUT, request.seconds);
+    } else {
+        curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);
+        curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, 30L);
+    }
     curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, take_body);
     curl_easy_setopt(handle, CURLOPT_WRITEDATA, &answer);
     curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, take_header);
@@ -199,9 +223,57 @@ Result<Json> Transport::send_at(const std::string& method, std::string_view scop
     case CURLE_WRITE_ERROR: return std::unexpected(SessionError::Unavailable{});  // longer than any proper answer
     default: return std::unexpected(SessionError::Network{});
     }
-    long status = 0;
-    curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
+    return status_of(handle);
+}
+
+Result<Json> Transport::send_at(const std::string& method, std::string_view scope, std::string_view path,
+                                const std::optional<Credentials>& credentials, const std::optional<Json>& body,
+                                std::optional<std::chrono::seconds> patience) const {
+    const Limits limit = limits(scope, path);
+    Request request{method, std::string(scope).append(path), "application/json", credentials ? &*credentials : nullptr};
+    if (body) request.body = body->dump();
+    request.seconds = patience ? static_cast<long>(patience->count()) : limit.seconds;
+    Answer answer{limit.body};
+    TRY_LET(const long status, exchange(request, answer));
     return read_answer(status, std::move(answer));
+}
+
+Result<void> Transport::download_archive(std::string_view path, const Credentials& credentials,
+                                         const files::Descriptor& file) const {
+    constexpr std::string_view type = "application/vnd.sorvela.deck+zip";
+    constexpr std::string_view signature = "PK\x03\x04";
+    constexpr std::size_t longest = 104'857'600;
+    constexpr std::size_t longest_error = 65'536;
+
+    std::string start;
+    std::size_t length = 0;
+    std::optional<library::LibraryError> failure;
+    Answer answer;
+    answer.take = [&](CURL* request, std::string_view bytes) {
+        if (status_of(request) >= 400) {
+            answer.body.append(bytes.substr(0, longest_error - answer.body.size()));
+            return true;
+        }
+        const char* found = nullptr;
+        curl_easy_getinfo(request, CURLINFO_CONTENT_TYPE, &found);
+        if (status_of(request) != 200 || !found || found != type) return false;
+        start += bytes.substr(0, signature.size() - start.size());
+        length += bytes.size();
+        if (!signature.starts_with(start) || length > longest) return false;
+        if (!file.write_all(bytes)) failure = library::LibraryError::file(errno);
+        return !failure;
+    };
+    const Request request{"GET", std::string("/device-sessions").append(path), std::string(type) + ", application/json",
+                          &credentials};
+    const auto status = exchange(request, answer);
+    if (failure) return std::unexpected(*failure);
+    if (!status) return std::unexpected(status.error());
+    if (*status >= 400) {
+        TRY(read_answer(*status, std::move(answer)));
+    }
+    if (*status != 200) return std::unexpected(SessionError::Unavailable{});
+    if (start.size() < signature.size()) return std::unexpected(SessionError::Network{});
+    return {};
 }
 
 }  // namespace session::transport

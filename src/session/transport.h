@@ -10,7 +10,14 @@
 #include "base/json.h"
 #include "session/error.h"
 
+namespace files {
+class Descriptor;
+}
+
 namespace session::transport {
+
+struct Request;
+struct Answer;
 
 // The account API server.
 struct Server {
@@ -46,7 +53,13 @@ public:
                                        const std::optional<Credentials>& credentials, const std::optional<Json>& body,
                                        std::optional<std::chrono::seconds> patience = std::nullopt) const;
 
+    // Writes the deck archive at "{origin}/api/v1/device-sessions{path}" into the file.
+    [[nodiscard]] Result<void> download_archive(std::string_view path, const Credentials& credentials,
+                                                const files::Descriptor& file) const;
+
 private:
+    // Answers the status, and the rest of the answer in `answer`.
+    [[nodiscard]] Result<long> exchange(const Request& request, Answer& answer) const;
     struct Connections;  // kept open from request to request
     Transport(Server server, std::shared_ptr<Connections> connections, const std::atomic_bool* closing)
         : server_(std::move(server)), connections_(std::move(connections)), closing_(closing) {}

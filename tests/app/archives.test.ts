@@ -1,6 +1,7 @@
-import { mkdirSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test } from 'vitest'
+import { startServer } from '../server/server.mjs'
 import { App } from './driver'
 
 let app: App
@@ -55,4 +56,73 @@ test('a deck goes out as a file and comes back as it was', async () => {
     code: 'local_validation',
     message: 'Не удалось прочитать архив колоды.',
   })
+})
+
+test('an account exports through its server, and on its own while the server is away', async () => {
+  const server = await startServer()
+  onTestFinished(() => server.close())
+  app = await App.start({ server })
+  const folder = join(app.data, 'files')
+  mkdirSync(folder)
+  await mutate({ kind: 'deck', action: 'create', deckKind: 'deck', id: deckId, lineId: deckId, title: 'Испанский' })
+  const { profile } = await app.invoke<{ profile: Record<string, string> }>('session_login', {
+    email: 'anna@example.org',
+    password: 'secret',
+  })
+  const account = [profile.user_id, profile.workspace_id, profile.device_id]
+  const look = () => app.eval(() => void window.dispatchEvent(new Event('online')))
+  await look()
+  await expect.poll(() => app.sql('SELECT count(*) FROM local_outbox'), { timeout: 20_000 }).toEqual(['0'])
+
+  const asked = (path: string) => server.requests.filter((request) => request.path.endsWith(path)).length
+  const exportTo = async (name: string) => {
+    await app.click('[aria-label="Действия: Испанский"]')
+    await app.click('text=Экспорт колоды')
+    app.answer(join(folder, name))
+    await app.click('text=Экспортировать')
+  }
+  const done = () => app.click('text=Готово')
+  for (const name of ['1.sorvela', '2.sorvela']) {
+    await exportTo(name)
+    await done()
+    expect(readFileSync(join(folder, name)).subarray(0, 4).toString('latin1')).toBe('PK\x03\x04')
+  }
+  expect(asked('/deck-exports')).toBe(2)
+  await expect.poll(() => asked('/archive-export-permission')).toBe(2)
+
+  // A broken download leaves what was there.
+  const before = readFileSync(join(folder, '1.sorvela'))
+  const { data } = await app.invoke<{ data: { id: string } }>('archive_http', {
+    identity: account,
+    request: { type: 'start', deck: deckId },
+  })
+  await server.do.archive!(data.id, Buffer.from('no archive').toString('base64'))
+  app.answer(join(folder, '1.sorvela'))
+  await expect(app.invoke('save_archive_export', { identity: account, export: data.id })).rejects.toMatchObject({
+    code: 'unavailable',
+  })
+  expect(readFileSync(join(folder, '1.sorvela'))).toEqual(before)
+
+  server.faults.push({ match: '*', times: 0, drop: 'before' })
+  await look()
+  await app.until(() => document.body.innerText.includes('Нет связи с сервером'))
+  await exportTo('3.sorvela')
+  await done()
+
+  // The server takes its permission back.
+  server.faults.length = 0
+  server.faults.push({ match: '*archive-export-permission', answer: { status: 403 } })
+  const refresh = { type: 'refresh_permission', deck: deckId }
+  await expect(app.invoke('archive_http', { identity: account, request: refresh })).rejects.toMatchObject({
+    status: 403,
+  })
+  const save = { identity: account, localDeck: deckId }
+  await expect(app.invoke('save_archive_export', save)).rejects.toMatchObject({ code: 'local_validation' })
+
+  const change = { kind: 'deck', action: 'delete', id: deckId }
+  const command = { type: 'mutate', operation: crypto.randomUUID(), change }
+  await app.invoke('local_library', { identity: account, command })
+  app.answer(join(folder, '3.sorvela'))
+  expect(await app.invoke('import_deck_archive', { identity: account })).toMatchObject({ cards: 0, warnings: [] })
+  expect(app.sql("SELECT count(*) FROM local_outbox WHERE entity_kind='deck' AND action='create'")).toEqual(['1'])
 })

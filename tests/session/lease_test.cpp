@@ -78,3 +78,31 @@ TEST(Lease, IsTimedByAClockThatNobodySetBack) {
     for (const auto& [now, time] : cases) EXPECT_EQ(claims.trusted_access_utc(start, now), time) << now.text();
     EXPECT_FALSE(claims.trusted_access_utc({"", 1, 1}, {"", 1, 1}));
 }
+
+TEST(ExportPermission, HoldsForOneDeckAndAtMostADayOfTheBootClock) {
+    Signer server;
+    const session::Profile profile{"u", "w", "d", "", "", ""};
+    const Json good = test::json("{'audience': 'sorvela-native', 'version': 1, 'capability': 'archive_export',"
+                                 "'user_id': 'u', 'workspace_id': 'w', 'device_id': 'd', 'deck_id': 'deck',"
+                                 "'issued_at': 1000, 'expires_at': 87400}");
+    const Clock asked{"boot", 50, 5000};
+    const auto until = [&](const Json& claims, const Clock& now, const std::string& deck = "deck") {
+        return session::archive::CachedPermission{server.sign(claims.dump()), asked}
+            .valid_until(server.key, profile, deck, now)
+            .value_or(0);
+    };
+    EXPECT_EQ(until(good, asked), 87'400U);
+    EXPECT_EQ(until(good, asked, "other"), 0U);
+    EXPECT_EQ(until(good, {"boot", 50 + 86'399, 5000 + 86'399}), 87'400U);
+    EXPECT_EQ(until(good, {"boot", 50 + 86'400, 5000 + 86'400}), 0U);
+    EXPECT_EQ(until(good, {"boot", 50, 5000 - 121}), 0U);
+    EXPECT_EQ(until(good, {"next boot", 50, 5000}), 0U);
+    for (const char* change : {"{'audience': 'x'}", "{'version': 2}", "{'capability': 'x'}", "{'user_id': 'x'}",
+                               "{'workspace_id': 'x'}", "{'device_id': 'x'}", "{'expires_at': 87401}",
+                               "{'expires_at': 1000}", "{'issued_at': null}"}) {
+        Json changed = good;
+        const Json members = test::json(change);
+        for (const auto& [name, value] : *members.members()) changed.set(name, value);
+        EXPECT_EQ(until(changed, asked), 0U) << change;
+    }
+}
