@@ -24,11 +24,7 @@ async function choosing<T>(path: string, command: string, args: object) {
   return app.invoke<T>(command, { identity: await identity(), ...args })
 }
 
-test('a deck goes out as a file and comes back as it was', async () => {
-  app = await App.start()
-  const folder = join(app.data, 'files')
-  mkdirSync(folder)
-  const file = join(folder, 'Колода.sorvela')
+async function makeDeck() {
   const lineId = deckId
   await mutate({ kind: 'deck', action: 'create', deckKind: 'deck', id: deckId, lineId, title: 'Испанский' })
   const node = { id: 'a', type: 'text', x: 0, y: 0, w: 9, h: 9, z: 1, content: { format: 'html', html: '<p>Hola</p>' } }
@@ -36,6 +32,15 @@ test('a deck goes out as a file and comes back as it was', async () => {
   const document = { schemaVersion: 2, card, grid: { columns: 45, rowHeight: 20, gap: 0 }, nodes: [node] }
   const bundle = { deckId, title: 'Привет', meta: { tags: ['a1'] }, document, assets: [], recallItems: [], quizzes: [] }
   await mutate({ kind: 'card', action: 'create', id: cardId, expectedLocalRevision: 0, bundle })
+  return document
+}
+
+test('a deck goes out as a file and comes back as it was', async () => {
+  app = await App.start()
+  const folder = join(app.data, 'files')
+  mkdirSync(folder)
+  const file = join(folder, 'Колода.sorvela')
+  const document = await makeDeck()
 
   const save = (path: string) => choosing<boolean>(path, 'save_archive_export', { localDeck: deckId })
   expect(await save('')).toBe(false)
@@ -64,7 +69,7 @@ test('an account exports through its server, and on its own while the server is 
   app = await App.start({ server })
   const folder = join(app.data, 'files')
   mkdirSync(folder)
-  await mutate({ kind: 'deck', action: 'create', deckKind: 'deck', id: deckId, lineId: deckId, title: 'Испанский' })
+  await makeDeck()
   const { profile } = await app.invoke<{ profile: Record<string, string> }>('session_login', {
     email: 'anna@example.org',
     password: 'secret',
@@ -72,7 +77,7 @@ test('an account exports through its server, and on its own while the server is 
   const account = [profile.user_id, profile.workspace_id, profile.device_id]
   const look = () => app.eval(() => void window.dispatchEvent(new Event('online')))
   await look()
-  await expect.poll(() => app.sql('SELECT count(*) FROM local_outbox'), { timeout: 20_000 }).toEqual(['0'])
+  await app.until(() => document.body.innerText.includes('Библиотека синхронизирована'))
 
   const asked = (path: string) => server.requests.filter((request) => request.path.endsWith(path)).length
   const exportTo = async (name: string) => {
@@ -123,6 +128,11 @@ test('an account exports through its server, and on its own while the server is 
   const command = { type: 'mutate', operation: crypto.randomUUID(), change }
   await app.invoke('local_library', { identity: account, command })
   app.answer(join(folder, '3.sorvela'))
-  expect(await app.invoke('import_deck_archive', { identity: account })).toMatchObject({ cards: 0, warnings: [] })
-  expect(app.sql("SELECT count(*) FROM local_outbox WHERE entity_kind='deck' AND action='create'")).toEqual(['1'])
+  const imported = await app.invoke<{ deckId: string }>('import_deck_archive', { identity: account })
+  await look()
+  const onServer = () =>
+    (server.do.state!('anna@example.org') as { entities: { id: string; action: string }[] }).entities
+      .filter(({ action }) => action === 'upsert')
+      .map(({ id }) => id)
+  await expect.poll(onServer, { timeout: 20_000 }).toContain(imported.deckId)
 })
