@@ -22,9 +22,10 @@ export const backdropClick: ObjectDirective<HTMLElement, Handler> = {
       pointer = undefined
     }
     const cancel = () => (pointer = undefined)
-    // Not before the click: it would fall on whatever lay behind the element.
+    // Not before the click: it would fall on whatever lay behind the element. The second half of a double click is meant
+    // for the button that has just opened the element.
     const click = (event: MouseEvent) => {
-      if (hit && event.target === element) presses.get(element)?.handler(event)
+      if (hit && event.target === element && event.detail < 2) presses.get(element)?.handler(event)
       hit = false
     }
     element.addEventListener('pointerdown', down)
