@@ -383,7 +383,9 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
       const { layout } = snapshot as { layout?: object }
       if (!layout) return snapshot
       const { runCardLayout } = await import('../layout/runCardLayout')
-      return { ...snapshot, layout: { ...layout, ...(await runCardLayout(history.bundle, { signal })) } }
+      const { partialDocument, remainingProblems, ...found } = await runCardLayout(history.bundle, { signal })
+      const partial = partialDocument && { partial_document: partialDocument, remaining_problems: remainingProblems }
+      return { ...snapshot, layout: { ...layout, ...found, ...partial } }
     },
     cardLinkSnapshot: () => linkSources(source.value),
     actionUnavailable,

@@ -3,10 +3,13 @@ import type { CardNode } from '@/document/types'
 import type { Box } from '@/editor/model/blockGeometry'
 import { shapeBlock, testCard, textBlock } from '@/editor/testCards'
 import { checkLayoutCandidate } from './candidateCheck'
+import { compareEvidence } from './evidence'
 import { buildLayoutInput, checkArrangeable, sourceCandidate } from './layoutInput'
+import { correctLocally } from './localCorrection'
 import { materialize } from './materialize'
 import { place, type SampleOf } from './placement'
 import { recipesFor } from './recipes'
+import type { Problem, ProblemCode } from './types'
 
 const heading = textBlock('heading', { x: 2, y: 2, w: 62, h: 4 })
 const left = textBlock('left', { x: 2, y: 8, w: 30, h: 10 })
@@ -83,4 +86,30 @@ test.each([
 ])('refuses a card that it can’t arrange', (change, message) => {
   const card = testCard([heading])
   expect(() => checkArrangeable({ document: { ...card.document, ...change } })).toThrow(message)
+})
+
+const fault = (code: ProblemCode, deficit: number, ...blocks: string[]) => ({ code, deficit, blocks })
+const small = fault('diagram_labels_too_small', 4, 'a')
+const over = fault('protected_regions_overlap', 2, 'a', 'b')
+
+test.each<[string, Problem[], Problem[], object]>([
+  ['fewer faults', [small, over], [{ ...small, deficit: 3 }], { safe: true, remaining: [{ ...small, deficit: 3 }] }],
+  ['a new fault', [small], [over], { safe: false, reason: 'new_problem' }],
+  ['a worse fault', [small, over], [{ ...small, deficit: 5 }], { safe: false, reason: 'problem_worsened' }],
+  ['the same faults', [small, over], [over, small], { safe: false, reason: 'no_problem_removed' }],
+])('judges a partly improved card with %s', (_name, before, after, expected) => {
+  expect(compareEvidence(before, after)).toMatchObject(expected)
+})
+
+test('keeps the author’s arrangement when a text only needs more height', () => {
+  const input = buildLayoutInput(testCard([heading, left, right, textBlock('end', { x: 2, y: 20, w: 62, h: 4 })]))
+  const needs = (height: number) => (block: { id: string }, w: number) => {
+    const h = block.id === 'node:left' ? height : 3
+    return { w, h, mostH: h, fits: true }
+  }
+  const box = (height: number, id: string) => correctLocally(input, 2, needs(height))?.places.get(`node:${id}`)?.box
+  expect(box(14, 'left')).toEqual({ x: 2.5, y: 8.5, w: 30, h: 14 })
+  expect(box(14, 'right')).toEqual({ x: 34.5, y: 8.5, w: 30, h: 10 })
+  expect(box(14, 'end')).toEqual({ x: 2.5, y: 24.5, w: 62, h: 4 })
+  expect(box(40, 'end')).toBeUndefined()
 })

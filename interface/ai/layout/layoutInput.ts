@@ -1,6 +1,7 @@
+import type { Point } from '@/document/geometry'
 import { hasStandardGrid, hasStandardPage } from '@/document/page'
 import type { CardBundle, CardDocument, CardNode, ShapeNode } from '@/document/types'
-import { isLine, overlaps, pageBox, unionBox, type Box } from '@/editor/model/blockGeometry'
+import { isLine, lineEnds, overlaps, pageBox, unionBox, type Box } from '@/editor/model/blockGeometry'
 import { checkLayoutCandidate } from './candidateCheck'
 import { usableCells } from './surface'
 import type { LayoutBlock, LayoutInput } from './types'
@@ -8,6 +9,8 @@ import type { LayoutBlock, LayoutInput } from './types'
 const mostNodes = 24
 /** A rectangle counts as the panel of a text when it reaches out of it by no more than this. */
 const mostInset = 2
+/** A line that ends within this many cells of a block points at it. */
+const mostReach = 1
 
 export class LayoutRefusal extends Error {}
 
@@ -49,11 +52,24 @@ function contentOfPanel(shape: CardNode, nodes: readonly CardNode[]): CardNode |
   return insetsOf(box, pageBox(content)).every((inset) => inset <= mostInset) ? content : undefined
 }
 
-/** A mark, an arrow or a common background means something only where it is: it takes along what it touches. */
-function reach(shape: ShapeNode): Box {
-  const { x, y, w, h } = pageBox(shape)
-  const spare = isLine(shape) ? 1 : 0
-  return { x: x - spare, y: y - spare, w: w + 2 * spare, h: h + 2 * spare }
+function distance({ x, y }: Point, box: Box): number {
+  const across = Math.max(box.x - x, 0, x - box.x - box.w)
+  const down = Math.max(box.y - y, 0, y - box.y - box.h)
+  return Math.hypot(across, down)
+}
+
+/** A mark, an arrow or a common background means something only where it is: it takes along what it belongs to. */
+function companions(shape: ShapeNode, nodes: readonly CardNode[]): CardNode[] {
+  const others = nodes.filter((node) => node !== shape && !isLine(node))
+  if (!isLine(shape)) return others.filter((node) => overlaps(pageBox(node), pageBox(shape)))
+  const { start, end } = lineEnds(shape)
+  return [start, end].flatMap((point) => {
+    const [nearest] = others
+      .map((node) => ({ node, away: distance(point, pageBox(node)) }))
+      .filter(({ away }) => away <= mostReach)
+      .sort((a, b) => a.away - b.away)
+    return nearest ? [nearest.node] : []
+  })
 }
 
 function joined(nodes: readonly CardNode[]): CardNode[][] {
@@ -67,8 +83,8 @@ function joined(nodes: readonly CardNode[]): CardNode[][] {
   }
   for (const shape of nodes) {
     if (shape.type !== 'shape') continue
-    const box = reach(shape)
-    join((set) => set.some((node) => node === shape || overlaps(pageBox(node), box)))
+    const together = [shape, ...companions(shape, nodes)]
+    join((set) => set.some((node) => together.includes(node)))
   }
   return sets
 }

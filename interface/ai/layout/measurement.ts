@@ -1,7 +1,9 @@
 import { h } from 'vue'
 import CardNodeView from '@/document/CardNodeView.vue'
 import { gridCell } from '@/document/page'
-import type { CardNode, TableNode } from '@/document/types'
+import { relativeSizes } from '@/document/render/tableSizes'
+import { richTextToPlain } from '@/document/richText'
+import type { CardNode, TableNode, TextNode } from '@/document/types'
 import type { DiagramInk, Observation } from './observation'
 import { drawOffscreen } from './offscreen'
 import type { Sample } from './types'
@@ -48,22 +50,51 @@ function heightOfText(element: Element): { height: number; width: number } {
   return { height: bottom - box.top, width: right - box.left }
 }
 
+const pen = document.createElement('canvas').getContext('2d')
+
+function longestWord(text: HTMLElement): number {
+  if (!pen) return 0
+  const { fontWeight, fontSize, fontFamily } = getComputedStyle(text)
+  pen.font = `${fontWeight} ${fontSize} ${fontFamily}`
+  let longest = 0
+  // What is drawn off screen is hidden, so it has no `innerText`.
+  const parts = document.createTreeWalker(text, NodeFilter.SHOW_TEXT)
+  while (parts.nextNode()) {
+    for (const word of parts.currentNode.nodeValue!.replace(/\u00ad/g, '').split(/\s+/)) {
+      longest = Math.max(longest, pen.measureText(word).width)
+    }
+  }
+  return longest
+}
+
 function tableSample(element: Element, node: TableNode, w: number): Sample {
   const rows = node.content.rows.map(() => 0)
+  const columnNeeds = node.content.columns.map(() => ({ height: 0, word: 0 }))
   let fits = true
   const found = [...element.querySelectorAll('tr')]
   found.forEach((row, index) => {
-    for (const cell of row.querySelectorAll<HTMLElement>('.card-table-cell')) {
+    row.querySelectorAll<HTMLElement>('.card-table-cell').forEach((cell, column) => {
       const text = cell.querySelector<HTMLElement>('.card-rich-text')!
       const { paddingTop, paddingBottom } = getComputedStyle(cell)
       const edges = cell.offsetHeight - cell.clientHeight + parseFloat(paddingTop) + parseFloat(paddingBottom)
       rows[index] = Math.max(rows[index]!, text.offsetHeight + edges)
       if (text.scrollWidth > text.clientWidth + 1) fits = false
-    }
+      const need = columnNeeds[column]!
+      need.height = Math.max(need.height, text.offsetHeight)
+      need.word = Math.max(need.word, longestWord(text) + cell.offsetWidth - text.clientWidth + 2)
+    })
   })
   const needed = rows.reduce((sum, height) => sum + height, 0)
   const height = cells(needed)
-  return { w, h: height, mostH: height, fits, rows: rows.map((row) => Math.round((row / gridCell) * 100) / 100) }
+  return {
+    w,
+    h: height,
+    mostH: height,
+    fits,
+    rows: rows.map((row) => Math.round((row / gridCell) * 100) / 100),
+    columns: node.content.columns.map(({ width }) => width ?? 1),
+    columnNeeds,
+  }
 }
 
 function readSample(element: Element, { node, w }: Question): Sample {
@@ -74,7 +105,49 @@ function readSample(element: Element, { node, w }: Question): Sample {
   }
   const { height, width } = heightOfText(element.querySelector('.card-text')!)
   const needed = cells(height)
-  return { w, h: needed, mostH: needed, fits: width <= w * gridCell + 2 }
+  const { wrapMode } = (node as TextNode).style
+  return { w, h: needed, mostH: needed, fits: width <= w * gridCell + 2, wrapMode }
+}
+
+/** Columns of a table by how much they hold, entirely and half the way; never narrower than their longest word. */
+export function columnWidths({ node, w }: Question, { columnNeeds }: Sample): number[][] {
+  if (node.type !== 'table' || !columnNeeds || node.locked) return []
+  const share = (values: number[]) => {
+    const total = values.reduce((sum, value) => sum + value, 0)
+    return values.map((value) => value / total)
+  }
+  const current = share(relativeSizes(node.content.columns.map(({ width }) => width)))
+  const wanted = share(columnNeeds.map(({ height }) => height))
+  const width = w * gridCell
+  const floors = columnNeeds.map(({ word }) => Math.max(80, word) / width)
+  const spare = 1 - floors.reduce((sum, floor) => sum + floor, 0)
+  if (spare <= 0) return []
+  return [1, 0.5].map((part) => {
+    const over = wanted.map((value, index) => Math.max(0, value * part + current[index]! * (1 - part) - floors[index]!))
+    const total = over.reduce((sum, value) => sum + value, 0) || 1
+    return floors.map((floor, index) => Math.round((floor + (spare * over[index]!) / total) * 1000) / 10)
+  })
+}
+
+const withColumns = (node: CardNode, widths: number[]): CardNode =>
+  node.type === 'table'
+    ? {
+        ...node,
+        content: {
+          ...node.content,
+          columns: node.content.columns.map((column, index) => ({ ...column, width: widths[index] })),
+        },
+      }
+    : node
+
+const leastRewrapped = 100
+
+/** The same text with its words broken the other way. */
+function rewrapped({ node, w }: Question): Question[] {
+  if (node.type !== 'text' || node.style.wrapMode === 'characters') return []
+  if (richTextToPlain(node.content.html).length < leastRewrapped) return []
+  const wrapMode = node.style.wrapMode === 'syllables' ? 'words' : 'syllables'
+  return [{ node: { ...node, style: { ...node.style, wrapMode } }, w }]
 }
 
 /** Tells how high blocks have to be at a width. What was measured once is remembered. */
@@ -105,26 +178,42 @@ export class Measurements {
   }
 
   /** All at once: waiting for a drawing takes longer than drawing. */
-  async prepare(questions: readonly Question[]): Promise<void> {
+  async prepare(questions: readonly Question[], rewraps = false): Promise<void> {
     const drawn = new Set(['text', 'table', 'code'])
-    const open = new Map(
-      questions
-        .filter((question) => drawn.has(question.node.type) && !this.known.has(sampleKey(question)))
-        .map((question) => [sampleKey(question), question]),
+    const all = new Map(
+      questions.filter(({ node }) => drawn.has(node.type)).map((question) => [sampleKey(question), question]),
     )
-    if (!open.size) return
-    const wanted = [...open]
-    const boxes = wanted.map(([key, { node, w }]) => {
+    const missing = [...all].filter(([key]) => !this.known.has(key))
+    const found = await this.draw(missing.map(([, question]) => question))
+    missing.forEach(([key], index) => this.known.set(key, found[index]!))
+
+    const others = missing.flatMap(([, question], index) =>
+      columnWidths(question, found[index]!).map((columns) => ({
+        ...question,
+        node: withColumns(question.node, columns),
+      })),
+    )
+    if (rewraps) others.push(...[...all.values()].flatMap(rewrapped))
+    const samples = await this.draw(others)
+    samples.forEach((sample, index) => {
+      const key = sampleKey(others[index]!)
+      if (sample.fits && (sample.h < this.known.get(key)!.h || !this.known.get(key)!.fits)) this.known.set(key, sample)
+    })
+  }
+
+  private async draw(questions: readonly Question[]): Promise<Sample[]> {
+    if (!questions.length) return []
+    const boxes = questions.map(({ node, w }, key) => {
       // Code tells its height by scrolling, texts by where their words end.
       const height = node.type === 'code' ? 1 : 64
       const style = { position: 'relative', width: `${w * gridCell}px`, height: `${height * gridCell}px` }
       return h('div', { key, style }, [h(CardNodeView, { node, cardLinksEnabled: false })])
     })
-    await drawOffscreen(
+    return drawOffscreen(
       boxes,
       (host) => {
         const elements = host.firstElementChild!.children
-        wanted.forEach(([key, question], index) => this.known.set(key, readSample(elements[index]!, question)))
+        return questions.map((question, index) => readSample(elements[index]!, question))
       },
       this.signal,
     )

@@ -1,10 +1,7 @@
 import { overlaps, type Box } from '@/editor/model/blockGeometry'
 import type { Column, Recipe } from './recipes'
-import { margin, pageCells, panelInset, usableCells } from './surface'
+import { leastColumn, margin, pageCells, panelInset, usableCells } from './surface'
 import type { Candidate, LayoutBlock, LayoutInput, Placed, Sample } from './types'
-
-/** A column of less than this breaks every other word. */
-const leastColumn = 14
 
 interface Lane {
   x: number

@@ -1,19 +1,22 @@
 import { gridCell } from '@/document/page'
-import type { CardBundle, CardDocument } from '@/document/types'
+import type { CardBundle, CardDocument, CardNode, Orientation } from '@/document/types'
 import { checkLayoutCandidate } from './candidateCheck'
+import { compareEvidence } from './evidence'
 import { buildLayoutInput, sourceCandidate } from './layoutInput'
+import { correctLocally, keptContent } from './localCorrection'
 import { materialize } from './materialize'
 import { Measurements, type Question } from './measurement'
-import { observe, type Observation } from './observation'
-import { lanesOf, place, type SampleOf } from './placement'
+import { observe, type DiagramInk, type Observation } from './observation'
+import { lanesOf, place } from './placement'
 import { recipesFor } from './recipes'
 import { leastLabelPixels } from './surface'
-import type { Candidate, LayoutInput, Problem } from './types'
+import type { Candidate, LayoutBlock, LayoutInput, Problem } from './types'
 
-const gaps = [2, 1]
 const mostRecipes = 48
 /** Whole cards drawn to see whether an arrangement holds what its numbers promise. */
 const mostFinalists = 3
+/** Milliseconds after which no other arrangement is begun. */
+const mostWork = 12_000
 
 export const nothingFound = 'Не удалось подобрать проверенное оформление в пределах автоматического поиска.'
 
@@ -22,6 +25,9 @@ export interface CardLayout {
   status: 'fitted' | 'unchanged' | 'fast_search_stopped' | 'render_error'
   /** The card in its new arrangement, drawn and found good. */
   document: CardDocument | null
+  /** Not good yet, but better than the card in every respect. */
+  partialDocument: CardDocument | null
+  remainingProblems: number
   message: string | null
 }
 
@@ -29,6 +35,9 @@ interface Options {
   orientation?: 'auto' | 'preserve'
   signal?: AbortSignal
 }
+
+const scaleOf = ({ w, h }: CardNode, ink: DiagramInk) =>
+  Math.min((w * gridCell) / ink.width, (h * gridCell) / ink.height)
 
 /** What an arrangement looks like once it is drawn. */
 export function renderedProblems(
@@ -47,8 +56,7 @@ export function renderedProblems(
       const node = nodes.get(id)!
       const ink = seen.diagrams.get(id)
       if (node.type !== 'diagram' || !ink || node.style.scale === 'original') continue
-      const scale = Math.min((node.w * gridCell) / ink.width, (node.h * gridCell) / ink.height)
-      const missing = Number.isFinite(ink.label) ? least - ink.label * scale : 0
+      const missing = Number.isFinite(ink.label) ? least - ink.label * scaleOf(node, ink) : 0
       if (missing > 0.5) problems.push({ code: 'diagram_labels_too_small', blocks: [block], deficit: missing })
     }
   }
@@ -71,48 +79,83 @@ function byScore(a: number[], b: number[]): number {
   return index < 0 ? 0 : a[index]! - b[index]!
 }
 
+interface Phase {
+  gap: number
+  /** Texts may break their words otherwise when that makes them shorter. */
+  rewraps?: boolean
+  /** Diagrams that no page has room enough for may stay as small as they are. */
+  keepsSmallLabels?: boolean
+}
+
+const phases: Phase[] = [{ gap: 2 }, { gap: 1 }, { gap: 1, rewraps: true }, { gap: 1, keepsSmallLabels: true }]
+
 /** Looks for an arrangement of the card's blocks that fits its page and can be read. The card itself stays as it is. */
 export async function runCardLayout(bundle: CardBundle, { orientation, signal }: Options = {}): Promise<CardLayout> {
   const input = buildLayoutInput(bundle, { orientation })
-  const answer = (status: CardLayout['status'], document: CardDocument | null = null): CardLayout => ({
+  const answer = (status: CardLayout['status'], found: Partial<CardLayout> = {}): CardLayout => ({
     version: 2,
     status,
-    document,
-    message: document || status === 'unchanged' ? null : nothingFound,
+    document: null,
+    partialDocument: null,
+    remainingProblems: 0,
+    message: found.document || found.partialDocument || status === 'unchanged' ? null : nothingFound,
+    ...found,
   })
   const original = await observe(bundle, signal)
   if (!original.ready || original.broken.size) return answer('render_error')
-  if (gaps.some((gap) => !renderedProblems(bundle, input, sourceCandidate(input, gap), original).length)) {
-    return answer('unchanged')
-  }
+  const faultsAt = (gap: number) => renderedProblems(bundle, input, sourceCandidate(input, gap), original)
+  const faults = faultsAt(1)
+  if (!faults.length || !faultsAt(2).length) return answer('unchanged')
 
+  const deadline = performance.now() + mostWork
   const nodes = new Map(bundle.document.nodes.map((node) => [node.id, node]))
-  const contentOf = (block: LayoutInput['blocks'][number]) => nodes.get(block.panel?.contentId ?? block.nodeIds[0]!)!
+  const contentOf = (block: LayoutBlock) => nodes.get(block.panel?.contentId ?? block.nodeIds[0]!)!
   const measurements = new Measurements(original, signal)
-  const sampleOf: SampleOf = (block, w, recipe) =>
-    measurements.get({ node: contentOf(block), w }, leastLabelPixels(recipe.orientation))
   const recipes = recipesFor(input).slice(0, mostRecipes)
+  const resizable = ({ rigid, locked }: LayoutBlock) => !rigid && !locked
+  const kept = input.blocks
+    .filter(resizable)
+    .map((block) => ({ node: contentOf(block), w: keptContent(input, block).w }))
+  let partial: Partial<CardLayout> | undefined
 
-  for (const gap of gaps) {
+  for (const { gap, rewraps, keepsSmallLabels } of phases) {
+    if (performance.now() > deadline) break
+    const labelOf = (node: CardNode, page: Orientation) => {
+      const ink = original.diagrams.get(node.id)
+      const least = leastLabelPixels(page)
+      return keepsSmallLabels && ink ? Math.min(least, ink.label * scaleOf(node, ink)) : least
+    }
+    const sampleOf = (block: LayoutBlock, w: number, page: Orientation) => {
+      const node = contentOf(block)
+      return measurements.get({ node, w }, labelOf(node, page))
+    }
     const questions: Question[] = recipes.flatMap((recipe) =>
       recipe.bands.flatMap((band) =>
         (lanesOf(recipe, band, gap) ?? []).flatMap(({ w, blocks }) =>
-          blocks.filter(({ rigid, locked }) => !rigid && !locked).map((block) => ({ node: contentOf(block), w })),
+          blocks.filter(resizable).map((block) => ({ node: contentOf(block), w })),
         ),
       ),
     )
-    await measurements.prepare(questions)
-    const finalists = recipes
-      .flatMap((recipe) => place(input, recipe, gap, sampleOf) ?? [])
-      .filter((candidate) => !checkLayoutCandidate(input, candidate).length)
+    await measurements.prepare([...kept, ...questions], rewraps)
+    const corrected = correctLocally(input, gap, (block, w) => sampleOf(block, w, input.orientation))
+    const found = recipes
+      .flatMap((recipe) => place(input, recipe, gap, (block, w) => sampleOf(block, w, recipe.orientation)) ?? [])
       .map((candidate) => ({ candidate, score: scoreOf(input, candidate) }))
       .sort((a, b) => byScore(a.score, b.score))
+    // An author's own arrangement is worth more than any other.
+    const finalists = [...(corrected ? [corrected] : []), ...found.map(({ candidate }) => candidate)]
+      .filter((candidate) => !checkLayoutCandidate(input, candidate).length)
       .slice(0, mostFinalists)
-    for (const { candidate } of finalists) {
+    for (const candidate of finalists) {
+      if (performance.now() > deadline) break
       const document = materialize(bundle.document, input, candidate)
       const seen = await observe({ ...bundle, document }, signal)
-      if (!renderedProblems({ document }, input, candidate, seen).length) return answer('fitted', document)
+      const problems = renderedProblems({ document }, input, candidate, seen)
+      if (!problems.length) return answer('fitted', { document })
+      if (partial || gap !== 1 || candidate.orientation !== input.orientation) continue
+      const comparison = compareEvidence(faults, problems)
+      if (comparison.safe) partial = { partialDocument: document, remainingProblems: comparison.remaining.length }
     }
   }
-  return answer('fast_search_stopped')
+  return answer('fast_search_stopped', partial)
 }

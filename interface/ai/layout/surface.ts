@@ -12,6 +12,9 @@ const leastLabel = 20
 const leastLabelInWindow = 12
 const usualWindow = { width: 1000, height: 800 }
 
+/** A column of less than this breaks every other word. */
+export const leastColumn = 14
+
 export function pageCells(orientation: Orientation) {
   const { width, height } = standardPage(orientation)
   return { columns: width / gridCell, rows: height / gridCell }

@@ -36,6 +36,8 @@ export interface Sample {
   /** Shares of a table's rows and columns that make it as low as this. */
   rows?: number[]
   columns?: number[]
+  /** Pixels that the words of each column take: the highest cell, and the longest word. */
+  columnNeeds?: { height: number; word: number }[]
 }
 
 export interface Placed {

@@ -140,7 +140,7 @@ const answers = {
   evaluate_section: () => ({ result: { section_assessment: coverage }, suggestions: [] }),
   // The device finds the arrangement itself and sends it along.
   suggest_card_layout: ({ snapshot }) =>
-    snapshot?.layout?.document
+    snapshot?.layout?.document || snapshot?.layout?.partial_document
       ? { result: { layout: snapshot.layout }, suggestions: suggested({ layout_changes: [] }) }
       : {
           outcome: 'refusal',

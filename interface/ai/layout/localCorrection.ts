@@ -1,0 +1,65 @@
+import { clamp, type Box } from '@/editor/model/blockGeometry'
+import { closeness } from './candidateCheck'
+import { leastColumn, margin, pageCells, panelInset, usableCells } from './surface'
+import type { Candidate, LayoutBlock, LayoutInput, Placed, Sample } from './types'
+
+/** Where the words or the picture of a block go when it keeps its place: inside the margins, a lead over the whole page. */
+export function keptContent({ orientation }: LayoutInput, { source, panel, lead }: LayoutBlock): Box {
+  const inset = panel ? panelInset : 0
+  const { w: usable } = usableCells(orientation)
+  const { columns } = pageCells(orientation)
+  const { x, y, w, h } = source
+  const width = lead && w >= 0.7 * usable ? usable : Math.min(usable, Math.max(1, Math.floor(w - 2 * inset)))
+  const wanted = Math.floor(x + inset) + 0.5
+  return {
+    x: clamp(wanted, margin, columns - margin - width),
+    y: Math.max(margin, Math.floor(y + inset) + 0.5),
+    w: width,
+    h: Math.max(1, Math.floor(h - 2 * inset)),
+  }
+}
+
+/**
+ * The author's own arrangement with its faults mended: blocks get the height that they need, and what stands below moves
+ * down. Answers nothing when that isn't enough, or when blocks already lay over one another.
+ */
+export function correctLocally(
+  input: LayoutInput,
+  gap: number,
+  sampleOf: (block: LayoutBlock, w: number) => Sample | undefined,
+): Candidate | undefined {
+  const { blocks, orientation } = input
+  if (blocks.some((a, index) => blocks.slice(index + 1).some((b) => closeness(a.source, b.source, 0)))) return undefined
+  const bottom = pageCells(orientation).rows - margin
+
+  const attempt = (keepsSpareHeight: boolean): Map<string, Placed> | undefined => {
+    const places = new Map<string, Placed>()
+    for (const block of blocks) {
+      const { source } = block
+      let box = source
+      let sample: Sample | undefined
+      if (!block.rigid && !block.locked) {
+        const content = keptContent(input, block)
+        sample = sampleOf(block, content.w)
+        if (!sample?.fits) return undefined
+        // More height only makes a narrow text a narrower one.
+        if (block.type === 'text' && sample.h > content.h && content.w < leastColumn) return undefined
+        const inset = block.panel ? panelInset : 0
+        const h = keepsSpareHeight ? Math.max(sample.h, content.h) : sample.h
+        box = { x: content.x - inset, y: content.y - inset, w: content.w + 2 * inset, h: h + 2 * inset }
+      }
+      for (const above of blocks) {
+        const placed = places.get(above.id)
+        if (!placed || !closeness(placed.box, box, gap)) continue
+        // Side by side there is no room to make.
+        if (block.locked || source.y < above.source.y + above.source.h - 0.05) return undefined
+        box = { ...box, y: box.y + Math.ceil(placed.box.y + placed.box.h + gap - box.y - 0.001) }
+      }
+      if (!block.locked && box.y + box.h - (block.panel ? panelInset : 0) > bottom + 0.001) return undefined
+      places.set(block.id, { box, sample })
+    }
+    return places
+  }
+  const places = attempt(true) ?? attempt(false)
+  return places && { recipe: 'kept', orientation, gap, places }
+}
