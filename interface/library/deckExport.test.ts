@@ -31,6 +31,14 @@ test('a repeated export asks for a new archive, a cancelled chooser keeps the on
   expect(save.mock.calls).toEqual([['1'], ['1'], ['2']])
 })
 
+test('an archive that the server has lost is asked for anew', async () => {
+  const save = vi.fn().mockRejectedValueOnce({ status: 404 }).mockResolvedValue(true)
+  const { exporter } = channel('ready', { save })
+  await expect(exporter.run('deck', 'full', ignore)).rejects.toEqual({ status: 404 })
+  await exporter.run('deck', 'full', ignore)
+  expect(save.mock.calls).toEqual([['1'], ['2']])
+})
+
 test('without the server the copy of this device is written', async () => {
   const { exporter, calls } = channel('ready', { online: false, saveLocal: async () => true })
   expect(await exporter.run('deck', 'full', ignore)).toBe(true)

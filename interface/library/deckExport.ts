@@ -68,6 +68,21 @@ export class DeckExporter {
     if (!channel?.available) throw new Error('Для экспорта колоды нужно подключение к серверу.')
 
     const key = `${mode}:${deckId}`
+    try {
+      return await this.fetch(channel, key, deckId, report)
+    } catch (error) {
+      // The server no longer has the archive, so the next try must ask for another.
+      if ((error as { status?: number }).status === 404) this.operations.delete(key)
+      throw error
+    }
+  }
+
+  private async fetch(
+    channel: DeckArchiveExport,
+    key: string,
+    deckId: string,
+    report: (stage: ExportStage, operation?: ExportOperation) => void,
+  ) {
     report('requesting')
     const known = this.operations.get(key)
     let operation = known && isUsable(known) ? known : await channel.start(deckId)
