@@ -49,17 +49,9 @@ export default async (): Promise<Figure[]> => {
   await server.do.catalogDeck!({ id: deck, title: 'Правила', cards: contents })
   const app = await App.start({ server })
   try {
+    const before = peak(app)
     const login = { email: 'anna@example.org', password: 'secret' }
     const { profile } = await app.invoke<{ profile: Record<string, string> }>('session_login', login)
-    const identity = [profile.user_id!, profile.workspace_id!, profile.device_id!]
-    await app.find('.desktop-library-sync')
-    const images = contents.map(({ assetRefs: [image] }) => image!.assetId)
-    const begin = new Function(`void (${fetchOnly})(...arguments)`) as (...work: unknown[]) => void
-    await app.eval(begin, identity, deck, images)
-    let plain: number | undefined
-    while (!(plain = await app.eval(() => (window as { bench?: number }).bench))) await sleep(100)
-    const before = peak(app)
-
     await app.eval(() => void window.dispatchEvent(new Event('online')))
     const snapshot = `/sync/downloads/${deck}/snapshot`
     while (!server.requests.some(({ path }) => path.endsWith(snapshot))) await sleep(5)
@@ -67,9 +59,23 @@ export default async (): Promise<Figure[]> => {
     const state = () => app.sql(`SELECT state FROM local_deck_downloads WHERE deck_id='${deck}'`)[0]
     while (state() !== 'ready') await sleep(50)
     const ms = performance.now() - begun
+    const memory = peak(app) - before
+    await app.find('text=Библиотека синхронизирована')
+
+    const identity = [profile.user_id!, profile.workspace_id!, profile.device_id!]
+    const images = contents.map(({ assetRefs: [image] }) => image!.assetId)
+    const begin = new Function(`void (${fetchOnly})(...arguments)`) as (...work: unknown[]) => void
+    await app.eval(begin, identity, deck, images)
+    let plain: number | undefined
+    while (!(plain = await app.eval(() => (window as { bench?: number }).bench))) await sleep(100)
     return [
       { name: 'download', value: ms / plain, aim: 2, note: `${ms.toFixed()} ms against ${plain.toFixed()} ms` },
-      { name: 'download memory (MB)', value: peak(app) - before, aim: 50, note: 'more than merely fetching takes' },
+      {
+        name: 'download memory (MB)',
+        value: memory,
+        aim: 50,
+        note: 'more than before signing in, for 100 MB of images',
+      },
     ]
   } finally {
     await app.close()
