@@ -5,6 +5,7 @@ import type { DownloadThumbnails } from './downloadThumbnails'
 import type { DownloadState } from '@/sync/inventory'
 
 const attempts = 3
+const imagesAtOnce = 3
 /** Stands for a material that isn't here: no server material has this checksum. */
 export const noChecksum = '0'.repeat(64)
 
@@ -207,17 +208,18 @@ export class RootDownload {
       type: 'missing_assets',
       id,
     })
-    const fetch = async (reference: (typeof missing)[number] | undefined) => {
-      if (!reference) return undefined
+    const fetch = (reference: (typeof missing)[number]) => {
       const source = this.program ? { deck: reference.downloadRootId, program: id } : { deck: id }
-      return fetchImage(this.host.remote, reference, source)
+      const image = fetchImage(this.host.remote, reference, source)
+      image.catch(() => undefined) // it is looked at in its turn
+      return image
     }
-    // The next image is on its way while one is stored.
-    let coming = fetch(missing[0])
+    // The next images are on their way while one is stored.
+    const coming = missing.slice(0, imagesAtOnce).map(fetch)
     for (const [place, reference] of missing.entries()) {
       let base64: string | undefined
       try {
-        base64 = await coming
+        base64 = await coming[place]
       } catch (error) {
         if (errorCode(error) !== 'http_404') throw error
         const verdict = await ask()
@@ -226,8 +228,9 @@ export class RootDownload {
         throw new SyncFailure('Обязательный файл колоды недоступен.')
       }
       this.check()
-      coming = fetch(missing[place + 1])
-      coming.catch(() => undefined) // it is looked at in its turn
+      delete coming[place]
+      const next = missing[place + imagesAtOnce]
+      if (next) coming[place + imagesAtOnce] = fetch(next)
       await this.host.local({ type: 'write_asset', id, reference, base64 })
     }
     return true

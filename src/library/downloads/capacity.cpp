@@ -12,6 +12,16 @@ std::uint64_t saturating_sum(std::uint64_t left, std::uint64_t right) {
     return left > most - right ? most : left + right;
 }
 
+// What the rows promise; the files take no more, since some aren't here and others are shared.
+Result<std::uint64_t> most_used(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(const auto promised,
+            connection.first_integer(
+                "SELECT CAST((SELECT total(max(0,json_extract(reference,'$.byteCount'))) FROM local_download_assets"
+                " WHERE scope=?1)+(SELECT total(byte_count) FROM local_thumbnails WHERE scope=?1) AS INTEGER)",
+                scope));
+    return static_cast<std::uint64_t>(promised.value_or(0));
+}
+
 }  // namespace
 
 Result<std::uint64_t> usage(sql::Connection& connection, const std::filesystem::path& images, std::int64_t scope) {
@@ -47,6 +57,12 @@ Result<void> check_capacity(std::uint64_t usage, std::uint64_t need, std::uint64
 }
 
 Result<void> check_capacity(const Workspace& workspace, std::uint64_t need) {
+    // A deck has many images, and looking at all files for each of them would take longer than to write it.
+    const std::uint64_t quota = workspace.context.download_quota;
+    TRY_LET(const std::uint64_t promised, most_used(workspace.connection, workspace.scope));
+    if (saturating_sum(promised, need) <= quota) {
+        return check_capacity(promised, need, quota, available_bytes(workspace.images));
+    }
     TRY_LET(const std::uint64_t used, usage(workspace.connection, workspace.images, workspace.scope));
     return check_capacity(used, need, workspace.context.download_quota, available_bytes(workspace.images));
 }
