@@ -310,6 +310,16 @@ TEST(Edits, CorrectARefusedRoute) {
     EXPECT_EQ(editor.integer("SELECT count(*) FROM local_outbox_dependencies d JOIN local_outbox o"
                              " ON o.sequence=d.depends_on AND o.entity_id=?", id("R01")),
               0);
+
+    // Now the correction is being sent. The next edit must not take its place as well: the server would have the route
+    // already, and the conflict would cost the edit.
+    editor.run("UPDATE local_outbox SET frozen_envelope=x'7b7d' WHERE entity_id=? AND sync_retired=0", id("R01"));
+    structure.set("title", "Ещё лучше");
+    corrected.set("structure", structure);
+    corrected.set("expectedRevision", 2);
+    ASSERT_EQ(editor.edit(corrected)["revision"], Json(3));
+    EXPECT_EQ(editor.text("SELECT group_concat(action||sync_retired) FROM local_outbox WHERE entity_id=?", id("R01")),
+              "create1,create0,update0");
 }
 
 }  // namespace

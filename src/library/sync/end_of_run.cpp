@@ -6,6 +6,7 @@
 #include "library/sync/envelopes.h"
 #include "library/sync/resolution_rows.h"
 #include "library/sync/resolve.h"
+#include "library/sync/route_edits.h"
 #include "library/sync/sync.h"
 
 namespace library::sync {
@@ -54,12 +55,26 @@ Result<bool> repair_route(sql::Transaction& transaction, std::int64_t scope, con
     return true;
 }
 
-// A card that can be opened is merged, or left to the user. One that was deleted on either side can't be: it would stay
-// in conflict for ever, and hold up whatever names it.
+// The edit was refused only after the user had corrected it.
+Result<bool> take_correction(sql::Transaction& transaction, std::int64_t scope, const Json& item, const Row& row) {
+    const auto newest = item["localSequence"].integer();
+    if (item["kind"].text() != "route" || row.receipt["status"].text() != "rejected" || !newest ||
+        *newest <= row.sequence || item["local"]["action"].text() != "update") {
+        return false;
+    }
+    return replace_failed_route_edit(transaction, scope, std::string(item["id"].text()), *newest);
+}
+
+// A card that can be opened is merged, or left to the user. One that was deleted on either side, or with its deck,
+// can't be: it would stay in conflict for ever, and hold up whatever names it.
 Result<bool> left_to_the_user(sql::Connection& connection, std::int64_t scope, const Json& item) {
     if (item["kind"].text() != "card" || item["server"]["action"].text() == "deleted") return false;
-    TRY_LET(const auto here, connection.first_integer("SELECT 1 FROM local_cards WHERE scope=? AND id=?", scope,
-                                                      item["id"].text()));
+    TRY_LET(const auto here,
+            connection.first_integer("SELECT 1 FROM local_cards c WHERE c.scope=? AND c.id=? AND NOT EXISTS("
+                                     "SELECT 1 FROM local_server_shadows d WHERE d.scope=c.scope"
+                                     " AND d.entity_kind='deck' AND d.entity_id=c.deck_id"
+                                     " AND json_extract(d.canonical_json,'$.action')='deleted')",
+                                     scope, item["id"].text()));
     return here.has_value();
 }
 
@@ -70,8 +85,11 @@ Result<Settled> settle_conflicts(sql::Transaction& transaction, std::int64_t sco
     for (const Json& item : items) {
         TRY_LET(auto row, operation(connection, scope, item["operationId"].text()));
         if (!row) continue;
-        TRY_LET(const bool repaired, repair_route(transaction, scope, item, *row));
-        if (repaired) {
+        TRY_LET(bool queued_again, repair_route(transaction, scope, item, *row));
+        if (!queued_again) {
+            TRY_LET(queued_again, take_correction(transaction, scope, item, *row));
+        }
+        if (queued_again) {
             settled.changed = true;
             continue;
         }

@@ -62,22 +62,30 @@ bool repairable_route_revision(std::string_view action, std::optional<std::int64
     return action == "update" && base_revision && base_revision == server_revision;
 }
 
-Result<void> replace_failed_route_edit(sql::Transaction& transaction, std::int64_t scope, const std::string& route_id,
+Result<bool> replace_failed_route_edit(sql::Transaction& transaction, std::int64_t scope, const std::string& route_id,
                                        std::int64_t new_sequence) {
     TRY_LET(const auto failed, answered_edit(transaction.connection(), scope, route_id, new_sequence));
-    if (!failed) return {};
+    if (!failed) return false;
     TRY_LET(const Json receipt, Json::parse(failed->receipt));
     if (!editable_failed_field("route", failed->action, receipt) || receipt["status"].text() != "rejected" ||
         !repairable_route_revision(failed->action, failed->base_revision, failed->server_revision)) {
-        return {};
+        return false;
     }
+    // A correction may be with the server already. Taking its place, the new edit would meet it there as a conflict.
+    TRY_LET(
+        const auto on_its_way,
+        transaction->first_integer("SELECT 1 FROM local_outbox WHERE scope=? AND entity_kind='route' AND entity_id=?"
+                                   " AND sequence>? AND sequence<? AND sync_retired=0 AND sync_receipt IS NULL"
+                                   " AND frozen_envelope IS NOT NULL",
+                                   scope, route_id, failed->sequence, new_sequence));
+    if (on_its_way) return false;
 
     TRY_LET(const Json failed_payload, Json::parse(failed->payload));
     TRY_LET(const auto text, transaction->first_text("SELECT payload FROM local_outbox WHERE sequence=?",
                                                      new_sequence));
     if (!text) return std::unexpected(LibraryError::Storage);
     TRY_LET(Json payload, Json::parse(*text));
-    if (failed_payload["structure"] == payload["structure"]) return {};
+    if (failed_payload["structure"] == payload["structure"]) return false;
     if (failed->action == "create") {
         payload.set("action", "create");
         if (const Json* key = failed_payload["structure"].find("archiveKey")) {
@@ -101,7 +109,7 @@ Result<void> replace_failed_route_edit(sql::Transaction& transaction, std::int64
          }) {
         TRY(transaction->run(sql, scope, route_id, failed->sequence, new_sequence));
     }
-    return {};
+    return true;
 }
 
 }  // namespace library::sync

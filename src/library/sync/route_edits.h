@@ -13,7 +13,8 @@ namespace library::sync {
 
 // Lets a route update that was just queued take over the route's previous edit when the server refused that one for
 // a field the user can correct. Otherwise the correction would wait behind the failed edit for ever.
-Result<void> replace_failed_route_edit(sql::Transaction& transaction, std::int64_t scope, const std::string& route_id,
+// Answers whether it did.
+Result<bool> replace_failed_route_edit(sql::Transaction& transaction, std::int64_t scope, const std::string& route_id,
                                        std::int64_t new_sequence);
 
 // The first field of a rejected edit that the user can correct, or none.

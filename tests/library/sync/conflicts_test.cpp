@@ -226,3 +226,38 @@ TEST(Conflicts, SendARouteWhoseTestIsGone) {
     EXPECT_EQ(envelope["payload"]["deckId"].text(), deck_id);
     EXPECT_FALSE(device.end_run().contains("rebased"));
 }
+
+// The first correction was on its way when the second was made, and was refused too.
+TEST(Conflicts, SendTheLastCorrectionOfARoute) {
+    Device device;
+    const auto save = [&](const char* action, const char* title, std::int64_t revision) {
+        Json route = Exchange::route(id("R01"), deck_id, action, card_id);
+        Json structure = route["structure"];
+        structure.set("title", title);
+        route.set("structure", structure);
+        if (revision != 0) route.set("expectedRevision", revision);
+        ASSERT_TRUE(device.edit(route).is_object());
+    };
+    save("create", "Один", 0);
+    const Json offer = device.next();
+    save("update", "Два", 1);
+    Json refused = Exchange::receipt(offer, "rejected");
+    refused.set("code", "validation");
+    refused.set("fields", Json{{"title", Json::array()}});
+    ASSERT_TRUE(device.sync({{"type", "ack"}, {"receipt", refused}}).is_null());
+    EXPECT_TRUE(device.next().is_null()) << "it waits for what was refused";
+    EXPECT_EQ(device.end_run()["rebased"], Json(true));
+    const Json envelope = must(Json::parse(device.next()["envelope"].text()));
+    EXPECT_EQ(envelope["action"], Json("create"));
+    EXPECT_EQ(envelope["payload"]["structure"]["title"], Json("Два"));
+}
+
+// The deck was deleted elsewhere, so no screen shows the card.
+TEST(Conflicts, EndByThemselvesForACardOfADeletedDeck) {
+    Device device;
+    ASSERT_TRUE(device.edit(retitled("Моя", 1)).is_object());
+    device.meet("deleted", 9);
+    device.pull({Exchange::gone("deck", deck_id, deck_id, 9)});
+    EXPECT_EQ(device.end_run()["automaticallyResolved"], Json(1));
+    EXPECT_EQ(device.left(), 0);
+}
