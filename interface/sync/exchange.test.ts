@@ -239,3 +239,33 @@ it('sends waiting edits one after another, whoever asks', async () => {
   await conflicts.exchange.flushPending()
   expect(conflicts.types()).toBe('state')
 })
+
+it('sends the other edits and goes on when the file of an image is lost', async () => {
+  const { exchange, asked } = between({
+    prepare: inTurn(operation('1', [image('A')]), operation('2'), null),
+    push: inTurn({ operationId: '1', status: 'blocked', code: 'assets_required' }, { operationId: '2' }),
+    check: { staged: false },
+    read_asset: failure('local_missing'),
+  })
+  expect(await exchange.run()).toMatchObject({ phase: 'ready' })
+  expect(asked('ack')).toMatchObject([{ receipt: { code: 'assets_required' } }, { receipt: { operationId: '2' } }])
+  expect(asked('prepare').at(-1).skipped).toEqual(['1'])
+})
+
+it('reads the library again when an edit was sent meanwhile, which the page does not know', async () => {
+  const page = { protocolVersion: 1, cursor: 'c5', offset: 1, scope: [], projections: {}, changes: [] }
+  let closing = true
+  const { exchange, asked } = between({
+    state: { ...synchronised, needsSnapshot: true, pending: 1 },
+    prepare: inTurn(null, operation('1'), null),
+    push: { operationId: '1', status: 'applied' },
+    bootstrap: async () => {
+      if (closing) await exchange.flushPending()
+      const cursor = closing ? 'old' : 'new'
+      closing = false
+      return { ...page, cursor }
+    },
+  })
+  await exchange.run()
+  expect(asked('stage_snapshot').map(({ cursor }) => cursor)).toEqual(['new'])
+})

@@ -87,6 +87,8 @@ export class SyncExchange {
   private manual = false
   /** The local library took something that `onChanges` hasn't told of yet. */
   private changed = false
+  /** Receipts that the local library was given. */
+  private receipts = 0
   /** The newest of the sends, which run one after another. */
   private sending: Promise<unknown> = Promise.resolve()
 
@@ -235,6 +237,7 @@ export class SyncExchange {
       const receipt = await this.deliver(operation)
       this.assertActive()
       if (!this.canWrite()) return
+      this.receipts += 1
       await this.local({ type: 'ack', receipt })
       this.changed = true
       // The library offers a blocked operation again: once a pass is enough.
@@ -247,8 +250,8 @@ export class SyncExchange {
     try {
       const receipt = await this.push(operation)
       if (receipt.status !== 'blocked' || receipt.code !== 'assets_required') return receipt
-      await this.uploadImages(operation.assetRefs ?? [], receipt.missingAssets)
-      return await this.push(operation)
+      const complete = await this.uploadImages(operation.assetRefs ?? [], receipt.missingAssets)
+      return complete ? await this.push(operation) : receipt
     } catch (error) {
       const code = errorCode(error)
       if (code !== 'limit_reached' && code !== 'entitlement_denied') throw error
@@ -265,20 +268,27 @@ export class SyncExchange {
     return receipt
   }
 
+  /** Answers whether all were there. A lost or damaged file holds back only the edits that need it. */
   private async uploadImages(references: AssetReference[], missing?: string[]) {
+    let complete = true
     for (const reference of references) {
       if (missing && !missing.includes(reference.assetId)) continue
       this.assertActive()
       const { staged } = await this.remote<{ staged: boolean }>({ type: 'check', reference })
       if (staged === true) continue
-      const base64 = await this.local<string>({ type: 'read_asset', reference })
-      await this.remote({ type: 'upload', reference, base64 })
+      const base64 = await this.local<string>({ type: 'read_asset', reference }).catch((error) => {
+        if (errorCode(error) !== 'local_missing') throw error
+      })
+      if (base64 === undefined) complete = false
+      else await this.remote({ type: 'upload', reference, base64 })
     }
+    return complete
   }
 
   /** Reads the server's whole library, or all records of some kinds. Answers the cursor to go on from. */
   private async snapshot(projections?: string[]): Promise<string> {
     const scoped = projections !== undefined
+    let { receipts } = this
     let progress = await this.local<SnapshotProgress | null>({ type: 'snapshot_state' })
     if (progress) {
       const { scope } = progress
@@ -307,6 +317,12 @@ export class SyncExchange {
       checkProtocol(page)
       checkChanges(page.changes)
       this.assertActive()
+      // Closing the window sends edits meanwhile. What they created isn't in this page and would be deleted here.
+      if (receipts !== this.receipts) {
+        receipts = this.receipts
+        progress = await this.local<SnapshotProgress | null>({ type: 'snapshot_state' })
+        continue
+      }
       const { snapshotToken: token, cursor, offset, hasMore, changes } = page
       const versions = Object.fromEntries(
         Object.entries(page.projections).filter(([name]) => page.scope.includes(name)),

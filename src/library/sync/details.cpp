@@ -84,7 +84,7 @@ Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
         " AND (o.sync_retired=0 OR (" ONLY_ON_THIS_DEVICE ")))"
         " OR (" CARRIED_OVER " AND o.sync_receipt IS NULL AND o.sequence IN (SELECT sequence FROM blocked))"
         " OR (o.entity_kind='card' AND o.sync_retired=0 AND o.sync_receipt IS NULL"
-        " AND o.last_sync_problem='linked_card_unavailable')) ORDER BY o.sequence DESC",
+        " AND o.last_sync_problem IN ('linked_card_unavailable','assets_required'))) ORDER BY o.sequence DESC",
         scope));
 #undef CARRIED_OVER
     Json failures = Json::array();
