@@ -1,5 +1,5 @@
 import type { Box } from '@/editor/model/blockGeometry'
-import { backingMargin, margin, pageCells } from './surface'
+import { marginsOf, pageCells, panelInset } from './surface'
 import type { Candidate, LayoutInput, Problem, ProblemCode } from './types'
 
 const tolerance = 0.05
@@ -40,10 +40,10 @@ export function checkLayoutCandidate(input: LayoutInput, { orientation, gap, pla
       continue
     }
     const free = Math.min(x, y, columns - x - w, rows - y - h)
-    const wanted = block.panel ? backingMargin : margin
+    const wanted = marginsOf(input)[block.panel ? 'backing' : 'content']
     if (free < wanted - tolerance) report(block.panel ? 'backing_margin' : 'outside_margins', own, wanted - free)
     if (block.rigid && !sameSize(box, block.source)) report('rigid_geometry', own)
-    const inner = h - (block.panel ? 2 * (margin - backingMargin) : 0)
+    const inner = h - (block.panel ? 2 * panelInset : 0)
     if (sample && (!sample.fits || sample.h > inner + tolerance)) {
       report('content_overflow', own, Math.max(1, sample.h - inner))
     }

@@ -113,3 +113,13 @@ test('keeps the author’s arrangement when a text only needs more height', () =
   expect(box(14, 'end')).toEqual({ x: 2.5, y: 24.5, w: 62, h: 4 })
   expect(box(40, 'end')).toBeUndefined()
 })
+
+test('leaves a card alone that was composed on a ground of its own', () => {
+  const ground = shapeBlock('ground', { x: 33, y: 0, w: 34, h: 45, z: 0 })
+  const input = buildLayoutInput(
+    testCard([ground, textBlock('title', { x: 1, y: 1 }), textBlock('on', { x: 36, y: 1 })]),
+  )
+  expect(input.blocks.map(({ id }) => id)).toEqual(['node:title', 'node:on'])
+  expect(input.surfaces).toEqual(['landscape'])
+  expect(checkLayoutCandidate(input, sourceCandidate(input, 0))).toEqual([])
+})

@@ -3,7 +3,7 @@ import { hasStandardGrid, hasStandardPage } from '@/document/page'
 import type { CardBundle, CardDocument, CardNode, ShapeNode } from '@/document/types'
 import { isLine, lineEnds, overlaps, pageBox, unionBox, type Box } from '@/editor/model/blockGeometry'
 import { checkLayoutCandidate } from './candidateCheck'
-import { usableCells } from './surface'
+import { pageCells, usableCells } from './surface'
 import type { LayoutBlock, LayoutInput } from './types'
 
 const mostNodes = 24
@@ -89,6 +89,14 @@ function joined(nodes: readonly CardNode[]): CardNode[][] {
   return sets
 }
 
+/** A picture or a field of colour that fills the page up to its edges is the ground that a card was composed on. */
+function isGround(node: CardNode, { card }: CardDocument): boolean {
+  if (node.type !== 'shape' && node.type !== 'image') return false
+  const { x, y, w, h } = pageBox(node)
+  const { columns, rows } = pageCells(card.orientation)
+  return [x, y, columns - x - w, rows - y - h].filter((free) => free <= 1.5).length >= 3
+}
+
 const headingStart = /^\s*(<(?!h[0-3])[^>]*>\s*)*<h[1-3]/i
 
 export function buildLayoutInput(
@@ -97,7 +105,9 @@ export function buildLayoutInput(
 ): LayoutInput {
   checkArrangeable(bundle)
   const { card } = bundle.document
-  const nodes = arrangedNodes(bundle.document)
+  const all = arrangedNodes(bundle.document)
+  const nodes = all.filter((node) => !isGround(node, bundle.document))
+  const composed = nodes.length < all.length
   const free = nodes.filter(({ groupId }) => !groupId)
 
   const panels = new Map<string, CardNode>()
@@ -130,15 +140,17 @@ export function buildLayoutInput(
   }
   blocks.sort((a, b) => a.source.y - b.source.y || a.source.x - b.source.x || (a.id < b.id ? -1 : 1))
 
-  const first = blocks[0]!
-  const text = nodes.find(({ id }) => first.type === 'text' && id === (first.panel?.contentId ?? first.nodeIds[0]))
+  const [first] = blocks
+  const text = nodes.find(({ id }) => first?.type === 'text' && id === (first.panel?.contentId ?? first.nodeIds[0]))
   const isHeading = text?.type === 'text' && headingStart.test(text.content.html)
-  first.lead = first.type === 'text' && (isHeading || first.source.w >= 0.7 * usableCells(card.orientation).w)
+  if (first)
+    first.lead = first.type === 'text' && (isHeading || first.source.w >= 0.7 * usableCells(card.orientation).w)
 
   const other = card.orientation === 'portrait' ? 'landscape' : 'portrait'
-  const keepsPage = orientation === 'preserve' || nodes.some(({ locked }) => locked)
+  const keepsPage = composed || orientation === 'preserve' || blocks.some(({ locked }) => locked)
   const input: LayoutInput = {
     orientation: card.orientation,
+    composed,
     surfaces: keepsPage ? [card.orientation] : [card.orientation, other],
     blocks,
     relations: [],

@@ -1,15 +1,17 @@
 import { clamp, type Box } from '@/editor/model/blockGeometry'
 import { closeness } from './candidateCheck'
-import { leastColumn, margin, pageCells, panelInset, usableCells } from './surface'
+import { leastColumn, marginsOf, pageCells, panelInset } from './surface'
 import type { Candidate, LayoutBlock, LayoutInput, Placed, Sample } from './types'
 
 /** Where the words or the picture of a block go when it keeps its place: inside the margins, a lead over the whole page. */
-export function keptContent({ orientation }: LayoutInput, { source, panel, lead }: LayoutBlock): Box {
+export function keptContent(input: LayoutInput, { source, panel, lead }: LayoutBlock): Box {
   const inset = panel ? panelInset : 0
-  const { w: usable } = usableCells(orientation)
-  const { columns } = pageCells(orientation)
+  const { content: margin } = marginsOf(input)
+  const { columns } = pageCells(input.orientation)
+  const usable = columns - 2 * margin
   const { x, y, w, h } = source
-  const width = lead && w >= 0.7 * usable ? usable : Math.min(usable, Math.max(1, Math.floor(w - 2 * inset)))
+  const width =
+    lead && !input.composed && w >= 0.7 * usable ? usable : Math.min(usable, Math.max(1, Math.floor(w - 2 * inset)))
   const wanted = Math.floor(x + inset) + 0.5
   return {
     x: clamp(wanted, margin, columns - margin - width),
@@ -30,7 +32,7 @@ export function correctLocally(
 ): Candidate | undefined {
   const { blocks, orientation } = input
   if (blocks.some((a, index) => blocks.slice(index + 1).some((b) => closeness(a.source, b.source, 0)))) return undefined
-  const bottom = pageCells(orientation).rows - margin
+  const bottom = pageCells(orientation).rows - marginsOf(input).content
 
   const attempt = (keepsSpareHeight: boolean): Map<string, Placed> | undefined => {
     const places = new Map<string, Placed>()

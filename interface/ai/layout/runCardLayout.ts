@@ -104,21 +104,21 @@ export async function runCardLayout(bundle: CardBundle, { orientation, signal }:
   const original = await observe(bundle, signal)
   if (!original.ready || original.broken.size) return answer('render_error')
   const faultsAt = (gap: number) => renderedProblems(bundle, input, sourceCandidate(input, gap), original)
-  const faults = faultsAt(1)
+  const faults = faultsAt(input.composed ? 0 : 1)
   if (!faults.length || !faultsAt(2).length) return answer('unchanged')
 
   const deadline = performance.now() + mostWork
   const nodes = new Map(bundle.document.nodes.map((node) => [node.id, node]))
   const contentOf = (block: LayoutBlock) => nodes.get(block.panel?.contentId ?? block.nodeIds[0]!)!
   const measurements = new Measurements(original, signal)
-  const recipes = recipesFor(input).slice(0, mostRecipes)
+  const recipes = (input.composed ? [] : recipesFor(input)).slice(0, mostRecipes)
   const resizable = ({ rigid, locked }: LayoutBlock) => !rigid && !locked
   const kept = input.blocks
     .filter(resizable)
     .map((block) => ({ node: contentOf(block), w: keptContent(input, block).w }))
   let partial: Partial<CardLayout> | undefined
 
-  for (const { gap, rewraps, keepsSmallLabels } of phases) {
+  for (const { gap, rewraps, keepsSmallLabels } of input.composed ? [{ gap: 0 } as Phase] : phases) {
     if (performance.now() > deadline) break
     const labelOf = (node: CardNode, page: Orientation) => {
       const ink = original.diagrams.get(node.id)
@@ -152,7 +152,7 @@ export async function runCardLayout(bundle: CardBundle, { orientation, signal }:
       const seen = await observe({ ...bundle, document }, signal)
       const problems = renderedProblems({ document }, input, candidate, seen)
       if (!problems.length) return answer('fitted', { document })
-      if (partial || gap !== 1 || candidate.orientation !== input.orientation) continue
+      if (partial || gap > 1 || candidate.orientation !== input.orientation) continue
       const comparison = compareEvidence(faults, problems)
       if (comparison.safe) partial = { partialDocument: document, remainingProblems: comparison.remaining.length }
     }

@@ -18,6 +18,8 @@ export interface LayoutBlock {
 
 export interface LayoutInput {
   orientation: Orientation
+  /** It stands on a ground of its own: an arrangement that doesn't know it would only spoil it. */
+  composed: boolean
   /** The pages that may be tried, the card's own first. */
   surfaces: Orientation[]
   blocks: LayoutBlock[]
