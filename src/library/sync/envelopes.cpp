@@ -29,8 +29,9 @@ struct Candidate {
     }
 };
 
-// An operation waits until those that it depends on are applied, or what replaced them is. An answer to a review
-// question only needs to know that the server has heard of the card: its conflicts don't concern what was learned.
+// An operation waits until those that it depends on are applied, or what replaced them is. A replacement that was given
+// up, with its test or its deck, holds nothing back. An answer to a review question only needs to know that the server
+// has heard of the card: its conflicts don't concern what was learned.
 constexpr std::string_view next_candidate =
     "SELECT o.sequence,o.operation_id,o.entity_kind,o.entity_id,o.action,o.payload,"
     "CAST(o.frozen_envelope AS TEXT),o.server_base_revision FROM local_outbox o"
@@ -46,8 +47,7 @@ constexpr std::string_view next_candidate =
     " WHERE d.sequence=o.sequence AND ((" UNSETTLED("p.")
     " AND (o.entity_kind!='review_event' OR o.action='import' OR p.sync_receipt IS NULL"
     " OR json_type(o.payload,'$._signedRecallRevision')='text'))"
-    " OR (l.replacement_sequence IS NOT NULL"
-    " AND coalesce(json_extract(replacement.sync_receipt,'$.status'),'')!='applied')))"
+    " OR " UNSETTLED("replacement.") "))"
     " ORDER BY o.sequence LIMIT 1";
 
 Result<std::optional<Candidate>> choose(sql::Connection& connection, std::int64_t scope, const Prepare& request,

@@ -261,3 +261,17 @@ TEST(Conflicts, EndByThemselvesForACardOfADeletedDeck) {
     EXPECT_EQ(device.end_run()["automaticallyResolved"], Json(1));
     EXPECT_EQ(device.left(), 0);
 }
+
+// What replaced a refused edit was given up, as a test's route is with the test, while other work waited for it.
+TEST(Conflicts, ReleaseWorkWhenItsReplacementIsGivenUp) {
+    Device device;
+    ASSERT_TRUE(device.edit(retitled("Моя", 1)).is_object());
+    device.cover(card_id);
+    device.meet("server_revision_changed", 9);
+    device.pull({Exchange::server_card(card_id, deck_id, 9, "Их")});
+    ASSERT_TRUE(device.resolve("local").is_object());
+    device.run("UPDATE local_outbox SET sync_retired=1 WHERE entity_id=?", card_id);
+    const Json offer = device.next();
+    ASSERT_TRUE(offer.is_object());
+    EXPECT_EQ(must(Json::parse(offer["envelope"].text()))["kind"], Json("deck"));
+}
