@@ -15,6 +15,9 @@ export function actionLabel({ kind, label, available }: ProgramAction): string {
   return kind.startsWith('start_') ? 'Начать' : label
 }
 
+export const grade = (value: number) =>
+  value.toLocaleString('ru', { minimumFractionDigits: 1, maximumFractionDigits: 1 })
+
 /** How much of the program is done; the work with the notes counts like a module. */
 export function routeProgress({ steps, summary }: ProgramRoute) {
   const notes = steps.find(({ kind }) => kind === 'final_notes')

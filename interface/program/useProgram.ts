@@ -57,7 +57,7 @@ export function useProgramActions(id: () => string, route: () => ProgramRouteVie
     }
   }
 
-  async function perform(action: ProgramAction) {
+  async function perform(action: ProgramAction, fallback = 'Не удалось открыть следующий этап') {
     if (busy.value || !programs.canPerform(action)) return
     const agreed =
       action.kind !== 'repeat_program' ||
@@ -73,7 +73,7 @@ export function useProgramActions(id: () => string, route: () => ProgramRouteVie
     await run(async () => {
       const destination = await programs.perform(id(), action)
       await (destination ? openDestination(destination) : reload())
-    }, 'Не удалось открыть следующий этап')
+    }, fallback)
   }
   return { busy, run, perform, openDestination }
 }
