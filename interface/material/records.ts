@@ -10,6 +10,7 @@ import type {
   ProgramRecord,
   RouteRecord,
   RouteStructure,
+  RouteStructureItem,
   Thumbnail,
 } from './types'
 
@@ -30,12 +31,32 @@ export function readCard(raw: Raw): CardRecord {
   return raw as CardRecord
 }
 
+/**
+ * A whole library comes as a table (see CardTable), and its default routes as bare lists of cards: with every name
+ * written out, most of the time would go into handing the text over.
+ */
+function readCards(raw: Raw | undefined): CardRecord[] {
+  if (!raw?.columns) return list(raw).map(readCard)
+  const { columns, decks, rows } = raw
+  return rows.map((row: unknown[]) => {
+    const card: Raw = {}
+    for (let at = 0; at < columns.length; at += 1) card[columns[at]] = row[at]
+    const [deckTitle, lineId] = decks[card.deckId]
+    card.deckTitle = deckTitle
+    card.lineId = lineId
+    return readCard(card)
+  })
+}
+
 function readDeck(raw: Raw): DeckRecord {
   raw.downloadOnly = Boolean(raw.downloadOnly)
   raw.installerDeck = Boolean(raw.installerDeck)
   raw.cardIds ??= []
   return raw as DeckRecord
 }
+
+const readRouteItem = (item: string | RouteStructureItem) =>
+  typeof item === 'string' ? { id: item, cardId: item } : item
 
 export function readRoute(raw: Raw): RouteRecord {
   const structure = (raw.structure ?? {}) as RouteStructure
@@ -44,7 +65,11 @@ export function readRoute(raw: Raw): RouteRecord {
     deckId: raw.deckId,
     revision: raw.revision ?? 0,
     isDefault: Boolean(raw.isDefault),
-    structure: { ...structure, sections: structure.sections ?? [] },
+    structure: {
+      ...structure,
+      sections: structure.sections ?? [],
+      ...(structure.unsectionedItems && { unsectionedItems: structure.unsectionedItems.map(readRouteItem) }),
+    },
   }
 }
 
@@ -59,7 +84,7 @@ export function readSnapshot(answer: unknown): LibrarySnapshot {
     revision: raw.revision ?? 0,
     pendingOperations: raw.pendingOperations ?? 0,
     decks: list(raw.decks).map(readDeck),
-    cards: list(raw.cards).map(readCard),
+    cards: readCards(raw.cards),
     folders: list(raw.folders).map(({ id, parentId, title }) => ({ id, parentId: parentId ?? null, title })),
     routes: list(raw.routes).map(readRoute),
     catalog: list(raw.catalog).map(normalizeDeck),

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <initializer_list>
+#include <map>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "library/rows.h"
 #include "library/visibility.h"
@@ -25,6 +27,21 @@ inline constexpr int card_summary_columns = 15;
 // SQLite's own JSON functions would take most of the time of a long list.
 [[nodiscard]] Result<std::string> written_card_summary(const sql::Statement& row,
                                                        std::initializer_list<std::string_view> more_keys = {});
+
+// All cards of a library go to the interface as a table: the names of their members, and what they share with their
+// deck, would be most of the text.
+class CardTable {
+public:
+    // The cards `c` that a condition chooses.
+    [[nodiscard]] Result<void> add(sql::Connection& connection, std::string_view condition,
+                                   const std::vector<sql::Value>& values);
+    // {"columns": names, "decks": {id: [title, line]}, "rows": a list for each card}
+    Json json() &&;
+
+private:
+    std::string rows_;
+    std::map<std::string, Json, std::less<>> decks_;
+};
 
 // Adds the cards of a statement.
 template <typename... Values>

@@ -38,23 +38,6 @@ Result<void> add_folders(WrittenList& list, sql::Connection& connection, std::in
         scope);
 }
 
-Result<void> add_visible_cards(WrittenList& list, sql::Connection& connection, std::int64_t scope) {
-    // A copy made from an archive is matched with the card the server already has, until either is edited.
-    return add_cards(list, {"sortOrder", "archiveMatchId"}, connection,
-                     "SELECT " CARD_SUMMARY ","
-                     "(SELECT json_extract(s.canonical_json,'$.data.sortOrder') FROM local_server_shadows s"
-                     " WHERE s.scope=c.scope AND s.entity_kind='card' AND s.entity_id=c.id),"
-                     "(SELECT card.value FROM local_archive_learning_maps a"
-                     " JOIN json_each(a.bindings,'$.cards') card ON card.key=c.id"
-                     " JOIN json_each(a.bindings,'$.linkCardRevisions') evidence ON evidence.key=c.id"
-                     " JOIN local_cards target ON target.scope=c.scope AND target.id=card.value"
-                     " WHERE a.scope=c.scope AND a.deck_id=c.deck_id"
-                     " AND c.local_revision=json_extract(evidence.value,'$[0]')"
-                     " AND target.local_revision=json_extract(evidence.value,'$[1]'))" CARD_SOURCE
-                     "WHERE c.scope=? AND " CARD_VISIBLE " AND " CARD_ACCESSIBLE " ORDER BY c.id",
-                     scope);
-}
-
 Result<void> add_routes(WrittenList& list, sql::Connection& connection, std::int64_t scope) {
     return list.add_rows(
         connection,
@@ -73,7 +56,7 @@ Result<void> add_routes(WrittenList& list, sql::Connection& connection, std::int
 
 struct Material {
     WrittenList decks;
-    WrittenList cards;
+    CardTable cards;
     WrittenList routes;
     std::vector<Json> catalog;
 };
@@ -85,9 +68,7 @@ Result<void> borrow_onboarding(sql::Connection& connection, std::int64_t source,
     });
     static const std::string deck_sql = std::string(deck_summary_query) + " WHERE d.scope=? AND d.id=?";
     TRY(material.decks.add_rows(connection, deck_sql, source, INSTALLER_DECK_ID));
-    TRY(add_cards(material.cards, {}, connection,
-                  "SELECT " CARD_SUMMARY CARD_SOURCE "WHERE c.scope=? AND c.deck_id=? ORDER BY c.id", source,
-                  INSTALLER_DECK_ID));
+    TRY(material.cards.add(connection, "c.scope=? AND c.deck_id=?", {source, INSTALLER_DECK_ID}));
     TRY_LET(auto routes,
             rows(connection, ROUTE_SUMMARY " WHERE scope=? AND deck_id=? ORDER BY id", source, INSTALLER_DECK_ID));
     if (std::ranges::none_of(routes, [](const Json& route) { return route["isDefault"] == Json(1); })) {
@@ -106,12 +87,11 @@ Result<Json> snapshot(sql::Connection& connection, std::int64_t scope) {
     TRY(add_decks(material.decks, connection, scope));
     WrittenList folders;
     TRY(add_folders(folders, connection, scope));
-    TRY(add_visible_cards(material.cards, connection, scope));
+    TRY(material.cards.add(connection, "c.scope=? AND " CARD_VISIBLE " AND " CARD_ACCESSIBLE, {scope}));
     TRY(add_routes(material.routes, connection, scope));
     TRY_LET(const bool installed, installation::owns_scope(connection, scope));
     if (installed) {
-        TRY_LET(const auto defaults, installation::default_routes(connection, scope));
-        for (const Json& route : defaults) material.routes.add(route.dump());
+        TRY(installation::add_default_routes(material.routes, connection, scope));
     }
     std::optional<std::int64_t> pending;
     if (!installed) {  // without an account nothing is ever sent

@@ -4,6 +4,7 @@ import { mkdirSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 import { DownloadRunner } from '@/downloads/downloadRunner'
 import { DownloadThumbnails } from '@/downloads/downloadThumbnails'
+import { readSnapshot } from '@/material/records'
 import { LocalThumbnails } from '@/material/thumbnails'
 import { SyncExchange } from '@/sync/exchange'
 import { LearningImport } from '@/sync/learningImport'
@@ -97,7 +98,7 @@ export class LocalDevice {
 
   /** The library as its screens see it. The server's ids differ from run to run, so the order mustn't hang on them. */
   async library(): Promise<Library> {
-    const library: Library = await this.command({ type: 'snapshot' })
+    const library = readSnapshot(await this.command({ type: 'snapshot' })) as unknown as Library
     const place = ({ deckId, structure }: Library['routes'][number]) => `${deckId} ${structure.title}`
     library.routes.sort((a, b) => (place(a) < place(b) ? -1 : 1))
     return library

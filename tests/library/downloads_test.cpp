@@ -4,6 +4,7 @@
 #include "library/assets.h"
 #include "library/downloads/capacity.h"
 #include "library/downloads/command.h"
+#include "support/card_table.h"
 #include "sync/exchange.h"
 
 using library::LibraryError;
@@ -158,9 +159,9 @@ struct Device : Exchange {
 
     std::string state() { return text("SELECT state FROM local_deck_downloads WHERE deck_id=?", deck_id); }
     std::string shown() {
-        const Json snapshot = must(run_command({{"type", "snapshot"}}));
+        const Json cards = test::listed_cards(must(Json::parse(must(run_command({{"type", "snapshot"}})).dump())));
         std::string titles;
-        for (const Json& card : *snapshot["cards"].items()) {
+        for (const Json& card : *cards.items()) {
             titles += (titles.empty() ? "" : ",") + std::string(card["title"].text());
         }
         return titles;

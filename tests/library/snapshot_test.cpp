@@ -4,12 +4,17 @@
 
 #include "library/card_projection.h"
 #include "library/context.h"
+#include "support/card_table.h"
 #include "support/shelf.h"
 
 namespace {
 
 struct Snapshot : testing::Test, test::Shelf {
-    Json take() { return test::must(Json::parse(test::must(library::snapshot(connection(), where)).dump())); }
+    Json take() {
+        Json snapshot = test::must(Json::parse(test::must(library::snapshot(connection(), where)).dump()));
+        snapshot.set("cards", test::listed_cards(snapshot));
+        return snapshot;
+    }
     std::string listed(const char* key) { return test::ids(take()[key]); }
     // From here on, material goes to an account's library.
     void enter_account() { where = test::must(library::ensure_workspace(connection(), "user", "workspace")); }
@@ -33,6 +38,7 @@ TEST_F(Snapshot, ShowsTheLibraryOfTheDevice) {
     EXPECT_EQ((*snapshot["decks"].items())[1]["cardIds"], Json::array({test::ulid("B"), test::ulid("A")}));
     const Json& card = (*snapshot["cards"].items())[0];
     EXPECT_EQ(card["orientation"], Json("portrait"));
+    EXPECT_EQ(card["deckTitle"], Json("Колода D"));
     EXPECT_EQ(card["tags"], Json::array());
     EXPECT_EQ(card["selectionsCount"], Json(1));
     EXPECT_TRUE(card.contains("archiveMatchId"));
@@ -40,10 +46,11 @@ TEST_F(Snapshot, ShowsTheLibraryOfTheDevice) {
     // Only the selection lacks a stored default route. Its cards come in their place, others by age.
     EXPECT_EQ(test::ids(snapshot["routes"]), "R S");
     const Json route = (*snapshot["routes"].items())[1];
-    EXPECT_EQ(test::ids(route["structure"]["unsectionedItems"]), "B A");
+    const Json cards = Json::array({test::ulid("B"), test::ulid("A")});
+    EXPECT_EQ(route["structure"]["unsectionedItems"], cards);
     EXPECT_EQ(route["revision"], Json(0));
     run("DELETE FROM local_routes");
-    EXPECT_EQ(test::ids((*take()["routes"].items())[0]["structure"]["unsectionedItems"]), "B A");
+    EXPECT_EQ((*take()["routes"].items())[0]["structure"]["unsectionedItems"], cards);
 }
 
 TEST_F(Snapshot, HidesWhatTheAccountMayNotSee) {
@@ -95,7 +102,8 @@ TEST_F(Snapshot, LendsTheOnboardingDeckToAnAccountWithoutItsOwn) {
         const Json snapshot = take();
         EXPECT_EQ(test::ids(snapshot["decks"]), onboarding.substr(1));
         EXPECT_EQ(test::ids(snapshot["cards"]), "C");
-        EXPECT_EQ(test::ids((*snapshot["routes"].items())[0]["structure"]["unsectionedItems"]), "C");
+        const Json item = (*snapshot["routes"].items())[0]["structure"]["unsectionedItems"].items()->front();
+        EXPECT_EQ(item.is_object() ? item["cardId"] : item, Json("C"));
         EXPECT_EQ(snapshot["catalog"], Json::array());
     }
     run("INSERT INTO local_deck_downloads(scope,deck_id,title,state,thumbnails_complete) VALUES (?,'sys','','ready',1)",

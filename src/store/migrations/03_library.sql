@@ -62,6 +62,9 @@ CREATE TABLE local_cards (
     UNIQUE (scope, deck_id, card_key),
     FOREIGN KEY (scope, deck_id) REFERENCES local_decks(scope, id) ON DELETE CASCADE
 );
+-- The interface reads all cards at each change: their documents are many times as large as what it shows of them.
+CREATE INDEX local_card_list ON local_cards(scope, deck_id, id, card_key, title, created_at, local_revision,
+    canonical_editor_revision, orientation, tags, recall_items_count, quizzes_count);
 -- The quota counts a workspace's recall items before and after each edit.
 CREATE INDEX local_card_recall_items ON local_cards(scope, deck_id, recall_items_count);
 
