@@ -2,12 +2,13 @@ import { gridCell, standardGrid, standardPage } from '@/document/page'
 import type { CardBundle, CardDocument, CardNode } from '@/document/types'
 import { clone } from '@/editor/model/bundleEdit'
 import { clampIntoPage } from '@/editor/model/blockGeometry'
+import { structureText } from '../layout/textStructure'
 import type { AiOperation } from '../types'
 import { readCard } from './renderCheck'
 
 /**
- * A proposed arrangement of the blocks that a card has. Only places, sizes and wrapping are taken over: whatever else the
- * answer says of a block stays out of the card.
+ * A proposed arrangement of the blocks that a card has. Only places, sizes, wrapping and where paragraphs begin are
+ * taken over: whatever else the answer says of a block stays out of the card.
  */
 export const proposedArrangement = (operation: AiOperation): CardDocument | undefined => {
   const layout = (operation.result?.layout ?? operation.result) as Record<string, unknown> | null | undefined
@@ -47,6 +48,11 @@ export function arrange(draft: CardBundle, proposed: CardDocument) {
 }
 
 function keepWeights(node: CardNode, place: CardNode) {
+  // The same words with more paragraphs, as they are made here: no other text may come with an arrangement.
+  if (node.type === 'text' && place.type === 'text' && place.content?.html !== node.content.html) {
+    const html = structureText(node.content.html)
+    if (place.content?.html === html) node.content.html = html
+  }
   if (node.type === 'text' && place.type === 'text' && ['words', 'syllables'].includes(place.style?.wrapMode)) {
     node.style.wrapMode = place.style.wrapMode
   }

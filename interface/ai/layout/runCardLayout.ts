@@ -10,6 +10,7 @@ import { observe, type DiagramInk, type Observation } from './observation'
 import { lanesOf, place } from './placement'
 import { recipesFor } from './recipes'
 import { leastLabelPixels } from './surface'
+import { prepareTextStructure } from './textStructure'
 import type { Candidate, LayoutBlock, LayoutInput, Problem } from './types'
 
 const mostRecipes = 48
@@ -89,8 +90,31 @@ interface Phase {
 
 const phases: Phase[] = [{ gap: 2 }, { gap: 1 }, { gap: 1, rewraps: true }, { gap: 1, keepsSmallLabels: true }]
 
-/** Looks for an arrangement of the card's blocks that fits its page and can be read. The card itself stays as it is. */
-export async function runCardLayout(bundle: CardBundle, { orientation, signal }: Options = {}): Promise<CardLayout> {
+/**
+ * Looks for an arrangement of the card's blocks that fits its page and can be read, with long paragraphs in parts where
+ * there is room for that. The card itself stays as it is.
+ */
+export async function runCardLayout(bundle: CardBundle, options: Options = {}): Promise<CardLayout> {
+  const { composed } = buildLayoutInput(bundle, options)
+  const document = composed ? undefined : prepareTextStructure(bundle.document)
+  if (document) {
+    // More paragraphs aren't worth another page or tighter words.
+    const found = await arrangeBlocks(
+      { ...bundle, document },
+      { ...options, orientation: 'preserve' },
+      phases.slice(0, 2),
+    )
+    if (found.status === 'unchanged') return { ...found, status: 'fitted', document }
+    if (found.document) return found
+  }
+  return arrangeBlocks(bundle, options)
+}
+
+async function arrangeBlocks(
+  bundle: CardBundle,
+  { orientation, signal }: Options,
+  tried = phases,
+): Promise<CardLayout> {
   const input = buildLayoutInput(bundle, { orientation })
   const answer = (status: CardLayout['status'], found: Partial<CardLayout> = {}): CardLayout => ({
     version: 2,
@@ -118,7 +142,7 @@ export async function runCardLayout(bundle: CardBundle, { orientation, signal }:
     .map((block) => ({ node: contentOf(block), w: keptContent(input, block).w }))
   let partial: Partial<CardLayout> | undefined
 
-  for (const { gap, rewraps, keepsSmallLabels } of input.composed ? [{ gap: 0 } as Phase] : phases) {
+  for (const { gap, rewraps, keepsSmallLabels } of input.composed ? [{ gap: 0 } as Phase] : tried) {
     if (performance.now() > deadline) break
     const labelOf = (node: CardNode, page: Orientation) => {
       const ink = original.diagrams.get(node.id)
