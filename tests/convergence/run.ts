@@ -26,6 +26,7 @@ export async function converge(server: Server, { seed, steps, program, log = () 
   const chance = new Chance(seed)
   const email = `seed${seed}@example.org`
   server.do.user(email, 'secret')
+  server.do.set({ canonicalImages: seed % 2 === 0 })
   const folder = mkdtempSync(join(tmpdir(), 'sorvela-convergence-'))
   const devices = await Promise.all(
     ['А', 'Б', 'В'].map((name) => LocalDevice.create(name, program, join(folder, name), server, email)),

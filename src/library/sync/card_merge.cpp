@@ -214,7 +214,7 @@ Result<bool> reconcile_card(sql::Transaction& transaction, std::int64_t scope, c
     if (as_on_server) {
         TRY(drop_work(transaction, retired));
     } else {
-        Json payload = work.back().payload;
+        Json payload = payload_for_all(work);
         payload.set("bundle", (*merged)["bundle"]);
         payload.set("assetRefs", (*merged)["assetRefs"]);
         payload.erase("_editNotBefore");

@@ -1,5 +1,7 @@
 #include "library/sync/resolution_rows.h"
 
+#include <algorithm>
+
 #include "base/identifier.h"
 #include "library/queue.h"
 #include "library/sync/records.h"
@@ -19,6 +21,14 @@ std::vector<std::int64_t> sequences(const std::vector<QueuedWork>& work) {
     std::vector<std::int64_t> result;
     for (const QueuedWork& operation : work) result.push_back(operation.sequence);
     return result;
+}
+
+Json payload_for_all(const std::vector<QueuedWork>& work) {
+    Json payload = work.back().payload;
+    const bool learning_changed = std::ranges::any_of(
+        work, [](const QueuedWork& operation) { return operation.payload["learningChanged"] == Json(true); });
+    if (learning_changed) payload.set("learningChanged", true);
+    return payload;
 }
 
 Result<void> retire(sql::Transaction& transaction, const std::vector<std::int64_t>& sequences) {

@@ -26,6 +26,9 @@ std::vector<std::int64_t> sequences(const std::vector<QueuedWork>& work);
 
 [[nodiscard]] Result<void> retire(sql::Transaction& transaction, const std::vector<std::int64_t>& sequences);
 
+// The payload of the last of them, to be sent for all. What earlier ones changed of the learning is still news to others.
+[[nodiscard]] Json payload_for_all(const std::vector<QueuedWork>& work);
+
 // Queues an operation in the place of retired ones and answers its sequence. It is based on the given revision of the
 // server, whatever its shadow says.
 [[nodiscard]] Result<std::int64_t> enqueue_resolution(sql::Transaction& transaction, std::int64_t scope,

@@ -62,7 +62,8 @@ Result<void> keep_local(sql::Transaction& transaction, std::int64_t scope, const
     std::optional<std::int64_t> last;
     for (const QueuedWork* operation : again) {
         TRY_LET(const std::int64_t sequence,
-                enqueue_resolution(transaction, scope, item["kind"].text(), item["id"].text(), operation->payload,
+                enqueue_resolution(transaction, scope, item["kind"].text(), item["id"].text(),
+                                   operation == &work.back() ? payload_for_all(work) : operation->payload,
                                    last ? std::nullopt : server_revision));
         if (last) TRY(transaction->run("INSERT INTO local_outbox_dependencies VALUES (?,?)", sequence, *last));
         TRY(inherit_dependencies(transaction, sequence, {operation->sequence}, retired));

@@ -165,6 +165,26 @@ TEST(Conflicts, AreChosenByWhoSeesTheNewestVersions) {
     EXPECT_EQ(choose("local", 9), Json("Материал недоступен на этом устройстве."));
 }
 
+// Other devices read a card's questions anew only when an edit says that they changed.
+TEST(Conflicts, StillTellOfChangedQuestions) {
+    Device device;
+    Json change = retitled("Моя", 1);
+    Json bundle = change["bundle"];
+    bundle.set("quizzes", Json::array({Json{{"id", id("Q01")}, {"prompt", "?"}, {"context", Json{{"kind", "card"}}},
+                                            {"items", Json::array()}}}));
+    change.set("bundle", bundle);
+    ASSERT_TRUE(device.edit(change).is_object());
+    change.set("expectedLocalRevision", 2);
+    bundle.set("title", "Моя вторая");
+    change.set("bundle", bundle);
+    ASSERT_TRUE(device.edit(change).is_object());
+    ASSERT_FALSE(device.queued(card_id).contains("learningChanged"));
+    device.meet("server_revision_changed", 9);
+    device.pull({Exchange::server_card(card_id, deck_id, 9, "Их")});
+    ASSERT_TRUE(device.resolve("local").is_object());
+    EXPECT_EQ(device.queued(card_id)["learningChanged"], Json(true));
+}
+
 // The newest title and the newest list of cards are separate edits, and both must survive.
 TEST(Conflicts, KeepBothHalvesOfASelection) {
     Device device;
