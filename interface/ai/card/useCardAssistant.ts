@@ -384,6 +384,8 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
       if (!layout) return snapshot
       const { runCardLayout } = await import('../layout/runCardLayout')
       const { partialDocument, remainingProblems, ...found } = await runCardLayout(history.bundle, { signal })
+      // Nobody can arrange what can't be drawn; the author has to mend it first.
+      if (found.status === 'render_error') throw new Error(found.message!)
       const partial = partialDocument && { partial_document: partialDocument, remaining_problems: remainingProblems }
       return { ...snapshot, layout: { ...layout, ...found, ...partial } }
     },

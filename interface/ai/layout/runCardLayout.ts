@@ -21,6 +21,9 @@ const mostWork = 12_000
 
 export const nothingFound = 'Не удалось подобрать проверенное оформление в пределах автоматического поиска.'
 
+const brokenDiagram = 'Диаграмма Mermaid содержит ошибку.'
+const notDrawn = 'Не удалось отобразить содержимое карточки. Проверьте формулы, схемы и изображения.'
+
 export interface CardLayout {
   version: 2
   status: 'fitted' | 'unchanged' | 'fast_search_stopped' | 'render_error'
@@ -126,7 +129,10 @@ async function arrangeBlocks(
     ...found,
   })
   const original = await observe(bundle, signal)
-  if (!original.ready || original.broken.size) return answer('render_error')
+  if (!original.ready || original.broken.size) {
+    const diagram = bundle.document.nodes.some(({ id, type }) => type === 'diagram' && original.broken.has(id))
+    return answer('render_error', { message: diagram ? brokenDiagram : notDrawn })
+  }
   const faultsAt = (gap: number) => renderedProblems(bundle, input, sourceCandidate(input, gap), original)
   const faults = faultsAt(input.composed ? 0 : 1)
   if (!faults.length || !faultsAt(2).length) return answer('unchanged')
