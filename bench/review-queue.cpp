@@ -1,5 +1,5 @@
 // The review queue in a library of 10,000 cards with 30,000 recall items, as the ratings of the years pile up: a deck's
-// queue, which is what the review screen opens, and the whole library's, which the statistics read.
+// queue, which is what the review screen opens.
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
@@ -118,12 +118,9 @@ int main() {
         for (const int target : {0, 25'000, 50'000, 100'000}) {
             add_ratings(connection, scope, ratings, target);
             ratings = target;
-            for (const auto& [name, query] : {std::pair("deck", deck), std::pair("library", library::review::Query{})}) {
-                std::size_t items = 0;
-                const double time = milliseconds(connection, scope, context, query, items);
-                std::printf("review-queue, %s\t%.2f\t100\tms for %zu items after %d ratings\n", name, time, items,
-                            ratings);
-            }
+            std::size_t items = 0;
+            const double time = milliseconds(connection, scope, context, deck, items);
+            std::printf("review-queue\t%.2f\t100\tms for %zu items after %d ratings\n", time, items, ratings);
         }
     }
     std::filesystem::remove_all(directory);
