@@ -6,6 +6,7 @@ import { instrumentRouter, startIncidentEvent } from '@/incident/trail'
 import { incidentState, incidentTransportKey, type IncidentTransport } from '@/incident/transport'
 import { backdropClick } from '@/shared/backdropClick'
 import { installEditorCloseGuard } from '@/shared/closeGuard'
+import { installDoubleClick } from '@/shared/doubleClick'
 import { installFieldKeys } from '@/shared/fieldKeys'
 import { nativeImageDropKey } from '@/shared/provided'
 import { useUiStore } from '@/shared/ui'
@@ -41,6 +42,7 @@ async function start() {
   if (!isCardWindow) installPlaces(router)
   installEditorCloseGuard(router)
   installFieldKeys()
+  installDoubleClick()
   installTouchPointers()
 
   if (isCardWindow) router.beforeEach((to) => to.path === '/sync-card')
