@@ -136,3 +136,24 @@ export function actionContext(route: ProgramRoute, action: ProgramAction): strin
   if (action.kind === 'resume_required_review') return 'повторение пройденного'
   return action.kind === 'start_final_assessment' ? 'итоговая проверка' : action.label
 }
+
+/** What the AI missed in one note. */
+export interface NoteFeedback {
+  cardId: string
+  aspects: Record<string, unknown>[]
+}
+
+/** The remarks of the final assessment on the notes, those that lack most first. */
+export function notesFeedback({ final_assessment: assessment }: ProgramRoute): NoteFeedback[] {
+  const items = (assessment?.ai.items ?? []) as {
+    card_id?: string
+    result?: { assessment?: { aspects?: Record<string, unknown>[] } } | null
+  }[]
+  return items
+    .map(({ card_id: cardId = '', result }) => ({
+      cardId,
+      aspects: result?.assessment?.aspects?.filter(({ status }) => status !== 'covered') ?? [],
+    }))
+    .filter(({ aspects }) => aspects.length > 0)
+    .sort((a, b) => b.aspects.length - a.aspects.length)
+}

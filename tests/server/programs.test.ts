@@ -174,6 +174,18 @@ test('a learner may take back a known topic, ask the AI about a note and put a r
   await learner.finish()
 })
 
+test('a module that was updated begins anew and leads on', async () => {
+  const learner = await Learner.start(server, 'biology', true)
+  while (!learner.document.study) await learner.next()
+  await server.do.updateModule!(learner.id)
+  const { entries } = await learner.device.ask('POST', `/sync/programs/${learner.id}/snapshot`, {})
+  learner.document = JSON.parse(entries[0]).data
+  const { primary_action: action } = learner.document.route
+  expect(action).toMatchObject({ kind: 'start_updated_module', available: true })
+  await learner.act('start_updated_module', learner.moduleOf(action.target.module_id))
+  await learner.finish()
+})
+
 test('a download stays current while its own device learns, and is read again after another one did', async () => {
   const learner = await Learner.start(server, 'biology', false)
   const path = `/sync/programs/${learner.id}`

@@ -4,7 +4,7 @@ import { contentsOf, downloadPage, entryOf, manifestOf, thumbnailsOf } from './d
 import { newId } from './ids.mjs'
 import { learningRecords } from './learning/records.mjs'
 import { acceptCard } from './material.mjs'
-import { answer, reviewQueueOf } from './programs/answers.mjs'
+import { answer, reviewQueueOf, updateModule } from './programs/answers.mjs'
 import { makeProgram } from './programs/build.mjs'
 import { contents } from './programs/contents.mjs'
 import { applied, conflict, rejected } from './push.mjs'
@@ -259,6 +259,15 @@ export const actions = {
   program(service, program = 'biology', respond = answer, name = 'anna@example.org') {
     const made = typeof program === 'string' ? makeProgram(contents[program]) : program
     return install(service, service.user(name), made, respond)
+  },
+  /** Replaces the module that the learner is in by a newer one; devices hear of it when they synchronise. */
+  async updateModule(service, id, name = 'anna@example.org') {
+    const { workspace } = service.user(name)
+    const program = programsOf(workspace).get(id)
+    await updateModule(program)
+    program.material++
+    workspace.next()
+    program.acted(null)
   },
   denyProgram(service, name, id) {
     programsOf(service.user(name).workspace).get(id).denied = true

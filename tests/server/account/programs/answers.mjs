@@ -144,19 +144,23 @@ function pause(document, boundary) {
 const replaceIds = (value, ids) =>
   JSON.parse(JSON.stringify(value), (_, each) => (typeof each === 'string' ? (ids.get(each) ?? each) : each))
 
-/** A new pass through the same material: everything the learner works on gets ids of its own. */
-function renew(program, cycles) {
-  const { diagnostics, studies, route } = program.prepared
-  const tests = [...diagnostics.map(({ test }) => test), program.finalTest]
+/** New ids for what a learner works on. */
+function newIds(tests, studies, others = []) {
   const own = [
-    route.cycle.id,
+    ...others,
     ...tests.flatMap((test) => [test.id, ...test.data.snapshot.attempts.map(({ id }) => id)]),
     ...studies.flatMap(({ id, sections }) => [
       ...[id, ...sections.map((section) => section.id)],
       ...sections.flatMap(({ items }) => items.map((item) => item.id)),
     ]),
   ]
-  const ids = new Map(own.map((id) => [id, newId()]))
+  return new Map(own.map((id) => [id, newId()]))
+}
+
+/** A new pass through the same material: everything the learner works on gets ids of its own. */
+function renew(program, cycles) {
+  const { diagnostics, studies, route } = program.prepared
+  const ids = newIds([...diagnostics.map(({ test }) => test), program.finalTest], studies, [route.cycle.id])
   // Keys of the AI steps are ids, too.
   for (const study of studies) {
     study.ai = Object.fromEntries(Object.entries(study.ai).map(([item, step]) => [ids.get(item), step]))
@@ -184,6 +188,44 @@ function repeatCycle({ program, document, payload, at }) {
   require(document.route && !payload.preparedCycleId, 'program_cycle_definition_changed')
   renew(program, document.route.cycles)
   openCycle(program, document, at)
+}
+
+/** Offers the learner's present module anew, as after a change of its material. */
+export async function updateModule(program) {
+  const rules = await engines()
+  const { document } = program
+  const { route } = document
+  const step = route.steps.find(({ kind, order }) => kind === 'module' && order === route.cycle.current_module_order)
+  const { deckId } = program.data.bindings.modules.find(({ id }) => id === step.id)
+  Object.assign(step, { update_pending: true, updated_deck_id: deckId })
+  Object.assign(route, { transition: null, primary_action: null, resume_destination: null })
+  Object.assign(document, { study: null, review: null })
+  document.route = rules.nextDestination(projectionOf(program, document), route).route
+}
+
+function startUpdatedModule({ program, document, payload, at }) {
+  const { route } = document
+  const step = route.steps.find(({ id }) => id === payload.moduleId)
+  require(step?.update_pending, 'program_module_updated')
+  const { prepared } = program
+  const isOwn = ({ moduleId }) => moduleId === step.id
+  const diagnostic = prepared.diagnostics.find(isOwn)
+  const study = prepared.studies.find(isOwn)
+  const ids = newIds([diagnostic.test], [study])
+  study.ai = Object.fromEntries(Object.entries(study.ai).map(([item, each]) => [ids.get(item), each]))
+  const version = step.module_version + 1
+  Object.assign(diagnostic, replaceIds(diagnostic, ids), { moduleVersion: version })
+  Object.assign(study, replaceIds(study, ids), { moduleVersion: version })
+  const begun = { diagnostic_session_id: null, program_study_run_id: null, status: 'diagnostic_due' }
+  Object.assign(step, begun, { module_version: version, update_pending: false, updated_deck_id: null })
+  for (const each of step.steps) Object.assign(each, { status: 'locked', recovery_action: null })
+  route.primary_action = {
+    kind: 'start_module_diagnostic',
+    label: 'Начать диагностику модуля',
+    available: true,
+    target: { cycle_id: route.cycle.id, module_id: step.id },
+  }
+  return { sessionId: openDiagnostic(program, document, step.id, at) }
 }
 
 function studyStep(context) {
@@ -387,7 +429,7 @@ const handlers = {
     document.route = rules.finalResult(projectionOf(program, document), rules.testFromEntry(final), true)
   },
   retry_final_ai: () => ({}),
-  start_updated_module: () => ({}),
+  start_updated_module: startUpdatedModule,
 }
 
 /** Answers the changed document with what the receipt says beside it, or the code of a refusal. */
