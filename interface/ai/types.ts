@@ -1,3 +1,4 @@
+import type { CardBundle } from '@/document/types'
 import type { ResolvedLinkTarget } from '@/material/types'
 import type { AiAction } from './actions'
 
@@ -207,6 +208,8 @@ export interface Integration {
   openCard?(cardId: string): void
   /** The card as a layout would leave it, with pictures of both. */
   previewArrangement?(operation: AiOperation): Promise<{ document: unknown; source: string; arranged: string }>
+  /** The card with one improvement in it, and the blocks that differ. Fails when it doesn't fit. */
+  previewImprovement?(operation: AiOperation, candidate: Candidate): Promise<{ bundle: CardBundle; changed: string[] }>
   resolveCardLinks?(referenceKeys: string[]): Promise<ResolvedLinkTarget[]>
 }
 

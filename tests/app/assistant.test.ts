@@ -213,6 +213,36 @@ test('a new arrangement is shown before it moves the blocks, and brings nothing 
   await expect.poll(left).toBe(before)
 })
 
+test('improvements are shown on the card; one that made a block grow leaves the others usable', async () => {
+  await makeCard()
+  await openCard()
+  await openPanel()
+  await ask('Предложи улучшение')
+  const id = await app.eval(() => document.querySelector<HTMLElement>('[data-operation]')!.dataset.operation!)
+  const suggestion = (reason: string, node_id: string, content: object) => ({
+    id: node_id,
+    payload: { reason, edits: [{ node_id, operation: 'replace_content', content }] },
+  })
+  const html = `<p>${'Осло стоит на берегу фьорда. '.repeat(22)}</p>`
+  const rows = [{ id: 'row', cells: [{ columnId: 'b', html: '<p>Столица Осло</p>' }] }]
+  const suggestions = [suggestion('Подробнее', 'words', { html }), suggestion('Столица', 'values', { rows })]
+  server.do.ai!(id, { suggestions })
+
+  const width = () => app.eval(() => document.querySelector<HTMLElement>('[data-card-node-id="words"]')!.offsetWidth)
+  const before = await width()
+  for (const chosen of ['words', 'values']) {
+    await app.until((value) => {
+      document.dispatchEvent(new Event('visibilitychange'))
+      const box = document.querySelector<HTMLInputElement>(`.ai-candidate .checkbox[value="${value}"]:not(:disabled)`)
+      box?.click()
+      return box?.checked
+    }, chosen)
+    await app.click('.ai-actions__apply')
+    await expect.poll(shownCard).toContain(chosen === 'words' ? 'фьорда. Осло' : 'Столица Осло')
+  }
+  expect(await width()).toBeGreaterThan(before)
+})
+
 test('blocks that lie over one another are arranged so that all can be read', async () => {
   await makeCard(4)
   await openCard()

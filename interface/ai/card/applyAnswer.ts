@@ -12,7 +12,7 @@ import type { AiOperation, AppliedCandidate, Candidate } from '../types'
 import { arrange, arrangedCard } from './arrangement'
 import { candidateProblem, cellOf, makesNewBlock, nodeOf, selectionOf } from './answerChecks'
 import { diagramProblem, invalidDiagram, noMoreBlocks, nodeOfPayload } from './generatedBlocks'
-import { changedSource, improve } from './improvement'
+import { changedSource, improve, rememberGrowth } from './improvement'
 import { insertLinks } from './links'
 import { addQuestions } from './questions'
 import { fitChanged } from './renderCheck'
@@ -32,6 +32,14 @@ export interface Change {
   /** Blocks to select and bring into sight. */
   nodes: string[]
   results?: AppliedCandidate[]
+}
+
+/** The card with improvements in it. Everything is tried on a copy: what doesn't fit must not reach the card. */
+export async function improvedCard(bundle: CardBundle, operation: AiOperation, candidates: readonly Candidate[]) {
+  const trial = { ...clone({ ...bundle, assets: [] }), assets: bundle.assets }
+  const changed = improve(trial, operation, candidates)
+  await fitChanged(trial, changed, !operation.target?.node_id && !selectionOf(operation))
+  return { bundle: trial, changed }
 }
 
 /** What an answer does to the card. Slow checks happen here, before the card is touched. */
@@ -64,12 +72,10 @@ export async function planAnswer(
     case 'suggest_card_links':
       return { apply: (draft) => insertLinks(draft, candidates), nodes: [] }
     case 'suggest_improvement': {
-      // Everything is tried on a copy: what doesn't fit must not reach the card.
-      const trial = { ...clone({ ...bundle, assets: [] }), assets: bundle.assets }
-      const changed = improve(trial, operation, candidates)
-      await fitChanged(trial, changed, !operation.target?.node_id && !selectionOf(operation))
+      const { bundle: trial, changed } = await improvedCard(bundle, operation, candidates)
       const nodes = new Map(trial.document.nodes.map((node) => [node.id, node]))
       const apply = (draft: CardBundle) => {
+        rememberGrowth(operation, draft.document, trial.document)
         draft.document.nodes = draft.document.nodes.map((node) =>
           changed.includes(node.id) ? clone(nodes.get(node.id)!) : node,
         )

@@ -8,6 +8,7 @@ import type { AiOperation, Payload, TextSelection } from '../types'
 import { candidateProblem } from './answerChecks'
 import { planAnswer } from './applyAnswer'
 import { damagedTable, nodeOfPayload } from './generatedBlocks'
+import { changedSource, nodeFingerprint, visualContextFingerprint } from './improvement'
 import { snapshotFor } from './snapshots'
 import { isValidSelection, replaceSelection } from './textEdit'
 import { indexHtml, spanOfRange, indexText } from './textIndex'
@@ -158,4 +159,19 @@ test('an empty cell is filled only while its row and column say the same', () =>
   expect(problem()).toBeUndefined()
   head!.cells[1]!.text = 'Другой столбец'
   expect(problem()).toBe('Ячейка или её контекст изменились. Повторите запрос.')
+})
+
+test('an improvement of the whole card is refused once something around its text was moved', () => {
+  const bundle = cardWith('<p>Осло</p>')
+  const [node] = bundle.document.nodes
+  const edits = [{ node_id: node!.id, operation: 'replace_content', content: { html: '<p>Осло — столица</p>' } }]
+  const improvement = {
+    sources: [{ node_id: node!.id, fingerprint: nodeFingerprint(node!) }],
+    visual_context_fingerprint: visualContextFingerprint(bundle.document),
+  }
+  const operation = answer('suggest_improvement', { edits }, { result: { improvement } })
+  const problem = () => candidateProblem(sourceOf(bundle), operation, operation.suggestions![0]!)
+  expect(problem()).toBeUndefined()
+  node!.x += 1
+  expect(problem()).toBe(changedSource)
 })

@@ -1,7 +1,7 @@
 import { characterCount, normalizeDescription } from '@/document/bundle'
 import { mergeDiagramStyles } from '@/document/diagram/mergeDiagramStyles'
 import { richTextToPlain, sanitizeRichText } from '@/document/richText'
-import type { CardBundle, CardNode, TableNode } from '@/document/types'
+import type { CardBundle, CardDocument, CardNode, TableNode } from '@/document/types'
 import { findCell, setCellHtml } from '@/editor/model/tableOperations'
 import { isBlocked } from '@/editor/model/selection'
 import type { AiOperation, Candidate, Payload, Snapshot, TextSelection } from '../types'
@@ -99,11 +99,54 @@ interface Manifest {
   metadata_fingerprint?: string
   unsupported_types?: { image: number; shape: number }
   sources?: { node_id: string; fingerprint: string }[]
+  /** Only known when the whole card was sent. */
+  visual_context_fingerprint?: string | null
   selection?: TextSelection | null
 }
 
 export const nodeFingerprint = ({ id, type, locked, ...node }: CardNode) =>
   fingerprint({ id, type, content: 'content' in node ? node.content : null, locked: locked === true })
+
+type Size = Pick<CardNode, 'w' | 'h'>
+
+/** What surrounds the words: places, sizes, colours and pictures. */
+export const visualContextFingerprint = (
+  { schemaVersion, card, grid, nodes }: CardDocument,
+  sizes?: ReadonlyMap<string, Size>,
+) =>
+  fingerprint({
+    schemaVersion,
+    card,
+    grid,
+    nodes: nodes.map((node) => ({
+      ...node,
+      ...(improvable.has(node.type) && { content: null }),
+      ...sizes?.get(node.id),
+    })),
+  })
+
+/** Blocks that had to grow for a suggestion, by operation: the other suggestions of the answer still fit the card. */
+const grown = new Map<string, Map<string, { before: Size; after: Size }>>()
+
+export function rememberGrowth(operation: AiOperation, before: CardDocument, after: CardDocument) {
+  const known = grown.get(operation.id) ?? new Map<string, { before: Size; after: Size }>()
+  for (const { id, w, h } of after.nodes) {
+    const old = before.nodes.find((node) => node.id === id)
+    if (!old || (old.w === w && old.h === h)) continue
+    known.set(id, { before: known.get(id)?.before ?? { w: old.w, h: old.h }, after: { w, h } })
+  }
+  if (known.size) grown.set(operation.id, known)
+}
+
+function isVisualContextSame(document: CardDocument, operation: AiOperation, expected: string): boolean {
+  if (visualContextFingerprint(document) === expected) return true
+  const sizes = new Map<string, Size>()
+  for (const [id, { before, after }] of grown.get(operation.id) ?? []) {
+    const node = document.nodes.find((each) => each.id === id)
+    if (node?.w === after.w && node.h === after.h) sizes.set(id, before)
+  }
+  return sizes.size > 0 && visualContextFingerprint(document, sizes) === expected
+}
 
 export interface ImprovementEdit {
   node_id: string
@@ -116,7 +159,7 @@ export interface ImprovementEdit {
 const editsOf = ({ payload }: Candidate): ImprovementEdit[] =>
   Array.isArray(payload?.edits) ? (payload.edits as ImprovementEdit[]) : []
 
-const selectionOf = (operation: AiOperation) =>
+export const selectionOf = (operation: AiOperation) =>
   operation.repeat_scope?.selection ?? manifestOf(operation)?.selection ?? null
 
 const manifestOf = (operation: AiOperation) => operation.result?.improvement as Manifest | undefined
@@ -131,6 +174,8 @@ export function improvementBlocked(source: CardSource, operation: AiOperation, c
   if (metadata && metadata !== fingerprint([metadataOf(source), referencesOf(bundle, nodes)])) return changedSource
   const now = unsupportedTypes(bundle)
   if (unsupported && (unsupported.image !== now.image || unsupported.shape !== now.shape)) return changedSource
+  const { visual_context_fingerprint: visual } = manifest
+  if (visual && !isVisualContextSame(bundle.document, operation, visual)) return changedSource
   const expected = new Map(sources.map((each) => [each.node_id, each.fingerprint]))
   const edits = editsOf(candidate)
   if (!edits.length) return changedSource

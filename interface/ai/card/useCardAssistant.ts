@@ -412,6 +412,10 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
       const arranged = await arrangedCard(bundle, operation)
       return { document: arranged.document, source: await pictureOf(bundle), arranged: await pictureOf(arranged) }
     },
+    async previewImprovement(operation, candidate) {
+      const { improvedCard } = await import('./applyAnswer')
+      return improvedCard(history.bundle, operation, [candidate])
+    },
     async resolveCardLinks(keys) {
       const references = keys.flatMap((key) => referenceOfKey(key) ?? [])
       return gateway().resolveLinkTargets(references)

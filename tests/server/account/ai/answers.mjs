@@ -48,9 +48,18 @@ function links(snapshot, [first, ...others]) {
   }
 }
 
+const written = ['text', 'code', 'diagram', 'formula', 'table']
+const visualContext = ({ schemaVersion, card, grid, nodes }) =>
+  checksum({
+    schemaVersion,
+    card,
+    grid,
+    nodes: nodes.map((node) => (written.includes(node.type) ? { ...node, content: null } : node)),
+  })
+
 /** Adds a sentence to the first text, and says what it looked at. */
 function improvement(snapshot) {
-  const { sources = [], metadata, render_context, unsupported_types } = snapshot ?? {}
+  const { sources = [], document, metadata, render_context, unsupported_types } = snapshot ?? {}
   const fingerprint = ({ id, type, content = null, locked = false }) => checksum({ id, type, content, locked })
   const text = sources.find(({ node, editable }) => editable && node.type === 'text')?.node
   const content = { html: `${text?.content.html}<p>Вывод следует из сказанного.</p>` }
@@ -60,6 +69,7 @@ function improvement(snapshot) {
       improvement: {
         metadata_fingerprint: checksum([metadata, render_context?.meta.cardReferences]),
         unsupported_types,
+        visual_context_fingerprint: document && visualContext(document),
         sources: sources.map(({ node }) => ({ node_id: node.id, fingerprint: fingerprint(node) })),
       },
     },
