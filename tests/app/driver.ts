@@ -193,7 +193,10 @@ export class App {
   async until<Args extends unknown[], T>(work: (...args: Args) => T, ...args: Args): Promise<Awaited<T>> {
     const end = Date.now() + 15_000
     for (;;) {
-      const value = await this.eval(work, ...args)
+      const value = await this.eval(work, ...args).catch((error) => {
+        // The page drew the answered element anew on its way here.
+        if (!/stale element/.test(String(error))) throw error
+      })
       if (value) return value
       if (Date.now() > end) throw new Error(`waited in vain for ${work} ${JSON.stringify(args)}\n${await this.text()}`)
       await sleep(40)
