@@ -4,9 +4,10 @@ import { App } from './driver'
 
 let server: Server
 let app: App
+let id: string
 beforeEach(async () => {
   server = await startServer()
-  server.do.program!('memory')
+  id = server.do.program!('memory')
   app = await App.start({ server })
 })
 afterEach(async () => {
@@ -17,40 +18,37 @@ afterEach(async () => {
 const program = 'Как запоминать надолго'
 const network = (event: 'online' | 'offline') => app.eval((name) => void window.dispatchEvent(new Event(name)), event)
 
-/** Presses whatever leads on, answering questions with the first option, until a button says what is waited for. */
-async function learnUntil(heading: string) {
-  await expect
-    .poll(
-      async () => {
-        return app.eval(() => {
-          const page = document.querySelector('.authed-right')!
-          const title = page.querySelector('h1')?.textContent?.trim() ?? ''
-          const option = page.querySelector<HTMLInputElement>('.quiz__option input')
-          if (option && !page.querySelector('.quiz__option input:checked')) option.click()
-          const buttons = [...page.querySelectorAll<HTMLButtonElement>('button:not(:disabled)')]
-          const ways =
-            /^(Ответить|Следующий|Посмотреть|Завершить|Пропустить|Открыть инт|Показать|Хорошо|Дальше|Начать|Перейти|Продолжить)/
-          const next =
-            buttons.find((button) => ways.test(button.textContent!.trim())) ??
-            page.querySelector<HTMLButtonElement>('.session-arrow--next:not(:disabled)')
-          next?.click()
-          return title
-        })
-      },
-      { timeout: 100_000, interval: 250 },
-    )
-    .toBe(heading)
-}
+/** Presses whatever leads on, answering questions with the first option. Answers what the screen was about. */
+const press = () =>
+  app.eval(() => {
+    const page = document.querySelector('.authed-right')!
+    const title = page.querySelector('h1')?.textContent?.trim() ?? ''
+    const option = page.querySelector<HTMLInputElement>('.quiz__option input')
+    if (option && !page.querySelector('.quiz__option input:checked')) option.click()
+    const buttons = [...page.querySelectorAll<HTMLButtonElement>('button:not(:disabled)')]
+    const ways =
+      /^(Ответить|Следующий|Посмотреть|Завершить|Пропустить|Открыть инт|Показать|Хорошо|Дальше|Начать|Перейти|Продолжить)/
+    const next =
+      buttons.find((button) => ways.test(button.textContent!.trim())) ??
+      page.querySelector<HTMLButtonElement>('.session-arrow--next:not(:disabled)')
+    next?.click()
+    return title
+  })
+const learnUntil = (heading: string) => expect.poll(press, { timeout: 100_000, interval: 250 }).toBe(heading)
 
 const waiting = () =>
   app.sql("SELECT count(*) FROM local_outbox WHERE entity_kind='program_learning' AND sync_receipt IS NULL")
 
-test('a learner goes through a program, half of it without the server', { timeout: 240_000 }, async () => {
+async function open() {
   await app.invoke('session_login', { email: 'anna@example.org', password: 'secret' })
   await network('online')
   const ready = "SELECT count(*) FROM local_deck_downloads WHERE root_kind='program' AND thumbnails_complete=1"
   await expect.poll(() => app.sql(ready), { timeout: 60_000 }).toEqual(['1'])
   await app.click(`text=${program}`)
+}
+
+test('a learner goes through a program, half of it without the server', { timeout: 240_000 }, async () => {
+  await open()
   await learnUntil('Изучение темы завершено')
 
   server.faults.push({ match: '*', times: 0, drop: 'before' })
@@ -64,4 +62,15 @@ test('a learner goes through a program, half of it without the server', { timeou
   await learnUntil('Программа завершена')
   const refused = "SELECT sync_receipt FROM local_outbox WHERE json_extract(sync_receipt,'$.status')!='applied'"
   expect(app.sql(refused)).toEqual([])
+})
+
+test('a module that is updated under its learner begins anew', { timeout: 240_000 }, async () => {
+  await open()
+  await learnUntil('Что я забываю чаще всего')
+  await server.do.updateModule!(id)
+  const dialog = () => app.eval(() => document.querySelector('.app-dialog__title')?.textContent)
+  // The device hears of it with its next step.
+  await expect.poll(() => press().then(dialog), { timeout: 30_000, interval: 250 }).toBe('Модуль обновлён')
+  await app.click('text=Начать')
+  await learnUntil('Изучение темы завершено')
 })
