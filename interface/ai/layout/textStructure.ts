@@ -25,6 +25,42 @@ const trimmed = (text: string, { from, to }: Span): Span => {
   return { from: from + part.length - part.trimStart().length, to: to - part.length + part.trimEnd().length }
 }
 
+const afterWord = '(?![а-яё])'
+/** "Вопросы: насколько …, каков …": commas part such questions as well as semicolons would. */
+const comparing = /вопрос|критери|сравн/i
+const question = new RegExp(
+  `^\\s*(?:и\\s+)?(?:насколько|каков[аоы]?|(?:готов[аоы]?|актуал(?:ен|ьн[аоы])|понят(?:ен|н[аоы]))\\s+ли)${afterWord}`,
+  'i',
+)
+/** "Виды: один нужно …, другой определяет …": clauses of their own, not what is said of the one before. */
+const sorting = /(?<![а-яё])(?:вид|тип)(?:ы|а|ов|ам|ами|ах)?(?![а-яё])/i
+const clause = new RegExp(
+  `(?<![а-яё])(?:нужно|можно|следует|долж(?:ен|н[аоы])|определя[ею]т|описыва[ею]т|показыва[ею]т|явля[ею]тся)${afterWord}`,
+  'i',
+)
+const subordinate = new RegExp(
+  `^\\s*(?:(?:в|на|с|к|из|от|для|по|о|об)\\s+)?(?:котор[а-яё]+|что(?:бы)?|где|когда|если|как|чей|поскольку|хотя|но|а)${afterWord}`,
+  'i',
+)
+
+function itemsOf(intro: string, words: string): string[] {
+  const items = words.split(/(?<=;)/)
+  if (items.length > 1) return items
+  const begins = comparing.test(intro)
+    ? (part: string) => question.test(part)
+    : sorting.test(intro) &&
+      // What follows a clause set into another one continues that other.
+      ((part: string, before = '') => clause.test(part) && ![before, part].some((words) => subordinate.test(words)))
+  if (!begins) return items
+  const [first = '', ...parts] = words.split(/(?<=,)(?=\s)/)
+  const found = [first]
+  for (const [index, part] of parts.entries()) {
+    if (begins(part, parts[index - 1])) found.push(part)
+    else found[found.length - 1] += part
+  }
+  return begins(first) ? found : items
+}
+
 /** The items of "these: one thing; another; a third." with the sentence that names them, or nothing. */
 function listIn(text: string, sentence: Span): Part[] | undefined {
   const words = text.slice(sentence.from, sentence.to)
@@ -32,10 +68,9 @@ function listIn(text: string, sentence: Span): Part[] | undefined {
   if (colon < 0) return undefined
   const start = sentence.from + colon + 1
   let at = start
-  const items = text
-    .slice(start, sentence.to)
-    .split(/(?<=;)/)
-    .map((item) => trimmed(text, { from: at, to: (at += item.length) }))
+  const items = itemsOf(words.slice(0, colon), text.slice(start, sentence.to)).map((item) =>
+    trimmed(text, { from: at, to: (at += item.length) }),
+  )
   if (items.length < 3 || items.length > 7 || items.some(({ from, to }) => to - from < 8)) return undefined
   return [{ from: sentence.from, to: start, item: false }, ...items.map((item) => ({ ...item, item: true }))]
 }
