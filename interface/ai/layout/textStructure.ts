@@ -46,19 +46,17 @@ const subordinate = new RegExp(
 function itemsOf(intro: string, words: string): string[] {
   const items = words.split(/(?<=;)/)
   if (items.length > 1) return items
-  const begins = comparing.test(intro)
-    ? (part: string) => question.test(part)
-    : sorting.test(intro) &&
-      // What follows a clause set into another one continues that other.
-      ((part: string, before = '') => clause.test(part) && ![before, part].some((words) => subordinate.test(words)))
-  if (!begins) return items
   const [first = '', ...parts] = words.split(/(?<=,)(?=\s)/)
+  // With clauses set into others, commas don't tell where a kind ends.
+  const sorted = sorting.test(intro) && !parts.some((part) => subordinate.test(part))
+  const begin = comparing.test(intro) ? question : sorted && clause
+  if (!begin) return items
   const found = [first]
-  for (const [index, part] of parts.entries()) {
-    if (begins(part, parts[index - 1])) found.push(part)
+  for (const part of parts) {
+    if (begin.test(part)) found.push(part)
     else found[found.length - 1] += part
   }
-  return begins(first) ? found : items
+  return begin.test(first) ? found : items
 }
 
 /** The items of "these: one thing; another; a third." with the sentence that names them, or nothing. */
