@@ -4,6 +4,8 @@
 // Each ends when its first screen is painted, or runs the page script in BENCH_SCRIPT first and prints what it answers.
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <string>
 
 #include "desktop/run.h"
@@ -25,6 +27,31 @@ void replace(std::string& text, const std::string& name, const std::string& fall
     text.replace(text.find(name), name.size(), value ? value : fallback);
 }
 
+// What a process has for itself, in kB.
+long private_memory(const std::filesystem::path& process) {
+    std::ifstream file(process / "smaps_rollup");
+    long sum = 0;
+    for (std::string line; std::getline(file, line);) {
+        if (line.starts_with("Private_")) sum += std::atol(line.c_str() + line.find(':') + 1);
+    }
+    return sum;
+}
+
+// This process's and its web process's.
+std::string memory() {
+    long web = 0;
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::ifstream children(thread.path() / "children");
+        for (std::string child; children >> child;) {
+            const std::filesystem::path process = "/proc/" + child;
+            std::string name;
+            std::getline(std::ifstream(process / "comm") >> std::ws, name);
+            if (name.starts_with("WebKitWeb")) web += private_memory(process);
+        }
+    }
+    return std::to_string(private_memory("/proc/self")) + " " + std::to_string(web);
+}
+
 void measure(WebKitUserContentManager* content, const std::string& screen) {
     g_signal_connect(content, "script-message-received::done",
                      G_CALLBACK(+[](WebKitUserContentManager*, WebKitJavascriptResult* result, gpointer) {
@@ -42,6 +69,16 @@ void measure(WebKitUserContentManager* content, const std::string& screen) {
                      }),
                      nullptr);
     webkit_user_content_manager_register_script_message_handler_with_reply(content, "bare", nullptr);
+    g_signal_connect(content, "script-message-with-reply-received::memory",
+                     G_CALLBACK(+[](WebKitUserContentManager*, JSCValue* value, WebKitScriptMessageReply* reply,
+                                    gpointer) -> gboolean {
+                         JSCValue* answer = jsc_value_new_string(jsc_value_get_context(value), memory().c_str());
+                         webkit_script_message_reply_return_value(reply, answer);
+                         g_object_unref(answer);
+                         return true;
+                     }),
+                     nullptr);
+    webkit_user_content_manager_register_script_message_handler_with_reply(content, "memory", nullptr);
     std::string source = report;
     replace(source, "BENCH_SCREEN", screen);
     replace(source, "BENCH_SCRIPT", "");
@@ -70,7 +107,7 @@ int main(int argc, char** argv) {
     if (argc > 1 && std::string(argv[1]) == "bare") return run_bare();
     desktop::Surroundings surroundings;
     surroundings.new_view = [](WebKitWebContext* context, WebKitUserContentManager* content, WebKitSettings* settings) {
-        measure(content, "'[data-screen=library]'");
+        measure(content, "'[data-screen=library] .material-tile'");
         return WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context, "user-content-manager",
                                             content, "settings", settings, nullptr));
     };

@@ -7,7 +7,7 @@ import { runnerImport } from 'vite'
 
 const folder = import.meta.dirname
 const wanted = process.argv[2]
-const parts = new Set(['figures.ts', 'window.ts', 'page.cpp'])
+const parts = new Set(['figures.ts', 'large-library.ts', 'window.ts', 'page.cpp'])
 const names = readdirSync(folder).filter((name) => /\.(ts|cpp)$/.test(name) && !parts.has(name))
 
 for (const file of names) {

@@ -5,13 +5,14 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { Desk } from '../tests/app/desk'
 
+export type Run = (
+  kind: 'bare' | 'application',
+  script?: string,
+  program?: string,
+) => Promise<{ ms: number; answer: string }>
+
 /** Runs `work` with a function that shows a window on a display of its own and tells how long that took. */
-export async function withWindows<T>(
-  work: (
-    run: (kind: 'bare' | 'application', script?: string, program?: string) => Promise<{ ms: number; answer: string }>,
-    data: string,
-  ) => Promise<T>,
-) {
+export async function withWindows<T>(work: (run: Run, data: string) => Promise<T>) {
   const desk = await Desk.open()
   const data = mkdtempSync(join(tmpdir(), 'sorvela-bench-'))
   try {
