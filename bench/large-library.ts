@@ -36,8 +36,9 @@ const question = '["Что значит слово?","Ответ в одно п�
 /** Every card was opened, and its questions were rated 100,000 times in the last year. */
 const ratings = `
   INSERT INTO local_learning_study_work
-  SELECT scope, 'study-'||deck_id, deck_id, deck_id, 1, NULL, json_object('items', json_group_array(
-    json_object('cardId',id,'openedAt','2025-01-01T00:00:00Z')))
+  SELECT scope, 'study-'||deck_id, deck_id, deck_id, 1, NULL, json_object(
+    'route', json_object('id', deck_id, 'items', json_group_array(json_object('id',id,'cardId',id))),
+    'items', json_group_array(json_object('routeItemId',id,'cardId',id,'openedAt','2025-01-01T00:00:00Z')))
   FROM local_cards WHERE id LIKE '01ARZ3NDEKTSV4RRC%' GROUP BY scope, deck_id;
   WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i+1 FROM n WHERE i<99999)
   INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,payload,receipt)
