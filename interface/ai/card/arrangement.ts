@@ -2,6 +2,7 @@ import { gridCell, standardGrid, standardPage } from '@/document/page'
 import type { CardBundle, CardDocument, CardNode } from '@/document/types'
 import { clone } from '@/editor/model/bundleEdit'
 import { clampIntoPage } from '@/editor/model/blockGeometry'
+import { takeTextSplits } from '../layout/textSplits'
 import { structureText } from '../layout/textStructure'
 import type { AiOperation } from '../types'
 import { readCard } from './renderCheck'
@@ -24,6 +25,7 @@ const isSize = (value: unknown): value is number =>
 
 export function arrange(draft: CardBundle, proposed: CardDocument) {
   const { document } = draft
+  takeTextSplits(document, proposed)
   const places = new Map(proposed.nodes.map((node) => [node.id, node]))
   const moved = document.nodes.filter((node) => node.type !== 'drawing')
   if (moved.some(({ id }) => !places.has(id))) throw new Error(changedAfterwards)

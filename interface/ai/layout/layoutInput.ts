@@ -4,6 +4,7 @@ import type { CardBundle, CardDocument, CardNode, ShapeNode } from '@/document/t
 import { isLine, lineEnds, overlaps, pageBox, unionBox, type Box } from '@/editor/model/blockGeometry'
 import { checkLayoutCandidate } from './candidateCheck'
 import { pageCells, usableCells } from './surface'
+import { inTextOrder, textOrderOf } from './textSplits'
 import type { LayoutBlock, LayoutInput } from './types'
 
 const mostNodes = 24
@@ -116,7 +117,7 @@ export function buildLayoutInput(
     if (content) panels.set(node.id, content)
   }
   const inPanel = new Set([...panels].flatMap(([id, content]) => [id, content.id]))
-  const blocks: LayoutBlock[] = []
+  let blocks: LayoutBlock[] = []
   const add = (id: string, type: LayoutBlock['type'], parts: CardNode[], more: Partial<LayoutBlock> = {}) =>
     blocks.push({
       id,
@@ -139,6 +140,8 @@ export function buildLayoutInput(
     else add(`group:${set.find(({ groupId }) => groupId)?.groupId ?? first.id}`, 'group', set)
   }
   blocks.sort((a, b) => a.source.y - b.source.y || a.source.x - b.source.x || (a.id < b.id ? -1 : 1))
+  const chains = textOrderOf(bundle.document)
+  blocks = inTextOrder(blocks, chains)
 
   const [first] = blocks
   const text = nodes.find(({ id }) => first?.type === 'text' && id === (first.panel?.contentId ?? first.nodeIds[0]))
@@ -153,6 +156,7 @@ export function buildLayoutInput(
     composed,
     surfaces: keepsPage ? [card.orientation] : [card.orientation, other],
     blocks,
+    flows: chains.length > 0,
     relations: [],
   }
   const texts = blocks.filter(({ type }) => type === 'text')

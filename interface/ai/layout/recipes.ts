@@ -21,7 +21,7 @@ const area = ({ source }: LayoutBlock) => source.w * source.h
 const primaryOf = (blocks: readonly LayoutBlock[]) =>
   blocks.filter(({ type, locked }) => type !== 'text' && !locked).sort((a, b) => area(b) - area(a))[0]
 
-function* recipesOn(orientation: Orientation, blocks: LayoutBlock[]): Generator<Recipe> {
+function* recipesOn(orientation: Orientation, blocks: LayoutBlock[], flows: boolean): Generator<Recipe> {
   const lead = blocks.find((block) => block.lead)
   const rest = blocks.filter((block) => block !== lead)
   const primary = primaryOf(rest)
@@ -41,6 +41,18 @@ function* recipesOn(orientation: Orientation, blocks: LayoutBlock[]): Generator<
     }
   }
   yield recipe('stack', whole(rest))
+  // A text in several blocks runs on below what stands beside its beginning.
+  if (flows && primary && others.length > 1) {
+    for (const split of new Set([Math.ceil(others.length / 2), 1, others.length - 1])) {
+      for (const share of [0.5, 0.575]) {
+        const object = { blocks: [primary], share }
+        const texts = { blocks: others.slice(0, split), share: 1 - share }
+        const below = whole(others.slice(split))
+        yield recipe(`flow-right-${share}-${split}`, [texts, object], below)
+        yield recipe(`flow-left-${share}-${split}`, [object, texts], below)
+      }
+    }
+  }
   for (let split = 1; split < rest.length; split++) {
     const columns = [rest.slice(0, split), rest.slice(split)].map((part) => ({ blocks: part, share: 0.5 }))
     yield recipe(`columns-${split}`, columns)
@@ -54,5 +66,5 @@ function* recipesOn(orientation: Orientation, blocks: LayoutBlock[]): Generator<
   }
 }
 
-export const recipesFor = ({ surfaces, blocks }: LayoutInput): Recipe[] =>
-  surfaces.flatMap((orientation) => [...recipesOn(orientation, blocks)])
+export const recipesFor = ({ surfaces, blocks, flows }: LayoutInput): Recipe[] =>
+  surfaces.flatMap((orientation) => [...recipesOn(orientation, blocks, flows)])

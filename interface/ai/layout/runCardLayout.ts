@@ -10,6 +10,7 @@ import { observe, type DiagramInk, type Observation } from './observation'
 import { lanesOf, place } from './placement'
 import { recipesFor } from './recipes'
 import { leastLabelPixels } from './surface'
+import { prepareTextSplits } from './textSplits'
 import { prepareTextStructure } from './textStructure'
 import type { Candidate, LayoutBlock, LayoutInput, Problem } from './types'
 
@@ -98,19 +99,29 @@ const phases: Phase[] = [{ gap: 2 }, { gap: 1 }, { gap: 1, rewraps: true }, { ga
  * there is room for that. The card itself stays as it is.
  */
 export async function runCardLayout(bundle: CardBundle, options: Options = {}): Promise<CardLayout> {
-  const { composed } = buildLayoutInput(bundle, options)
-  const document = composed ? undefined : prepareTextStructure(bundle.document)
-  if (document) {
-    // More paragraphs aren't worth another page or tighter words.
-    const found = await arrangeBlocks(
-      { ...bundle, document },
-      { ...options, orientation: 'preserve' },
-      phases.slice(0, 2),
-    )
+  const input = buildLayoutInput(bundle, options)
+  if (input.composed) return arrangeBlocks(bundle, options)
+  const deadline = performance.now() + mostWork
+  const changed = async (document: CardDocument): Promise<CardLayout | undefined> => {
+    const kept = { ...options, orientation: 'preserve' } as const
+    const found = await arrangeBlocks({ ...bundle, document }, kept, phases.slice(0, 2))
     if (found.status === 'unchanged') return { ...found, status: 'fitted', document }
-    if (found.document) return found
+    return found.document ? found : undefined
   }
-  return arrangeBlocks(bundle, options)
+  const structured = prepareTextStructure(bundle.document)
+  const better = structured && (await changed(structured))
+  if (better) return better
+
+  const own = await arrangeBlocks(bundle, options, phases.slice(0, -1))
+  if (own.status !== 'fast_search_stopped') return own
+  const source = { ...bundle, document: structured ?? bundle.document }
+  for (const document of prepareTextSplits(source, input)) {
+    if (performance.now() > deadline) break
+    const found = await changed(document)
+    if (found) return found
+  }
+  const last = await arrangeBlocks(bundle, options, phases.slice(-1))
+  return last.document || !own.partialDocument ? last : own
 }
 
 async function arrangeBlocks(

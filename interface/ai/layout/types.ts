@@ -23,6 +23,8 @@ export interface LayoutInput {
   /** The pages that may be tried, the card's own first. */
   surfaces: Orientation[]
   blocks: LayoutBlock[]
+  /** One of its texts stands in several blocks. */
+  flows: boolean
   /** Texts that have to be read one after the other. */
   relations: { before: string; after: string }[]
 }
