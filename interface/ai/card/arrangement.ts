@@ -58,6 +58,9 @@ function keepWeights(node: CardNode, place: CardNode) {
   if (node.type === 'text' && place.type === 'text' && ['words', 'syllables'].includes(place.style?.wrapMode)) {
     node.style.wrapMode = place.style.wrapMode
   }
+  if (node.type === 'diagram' && place.type === 'diagram' && place.style?.layoutProfile === 'compact-flowchart') {
+    node.style.layoutProfile = place.style.layoutProfile
+  }
   if (node.type !== 'table' || place.type !== 'table') return
   const weights = (own: { id: string }[], given: { id: string; width?: number; height?: number }[] = []) =>
     own.map(({ id }) => given.find((part) => part.id === id))

@@ -8,6 +8,8 @@ export interface DiagramInk {
   width: number
   height: number
   label: number
+  /** Some of its words lie over others. */
+  crowded?: boolean
 }
 
 /** What the drawing of a whole card shows. */
@@ -43,6 +45,24 @@ export function inkOfDiagram(svg: SVGSVGElement): DiagramInk {
   return { width, height, label }
 }
 
+/** Pixels by which words may touch. */
+const touching = 2
+
+function isCrowded(svg: SVGSVGElement): boolean {
+  const boxes = [...svg.querySelectorAll('text')]
+    .filter(({ textContent }) => textContent!.trim())
+    .map((text) => text.getBoundingClientRect())
+  return boxes.some((a, index) =>
+    boxes
+      .slice(index + 1)
+      .some(
+        (b) =>
+          Math.min(a.right, b.right) - Math.max(a.left, b.left) > touching &&
+          Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) > touching,
+      ),
+  )
+}
+
 function inkOfFormula(element: Element) {
   const parts = [...element.querySelectorAll('.katex-html > *')].map((part) => part.getBoundingClientRect())
   const size = (low: number[], high: number[]) => (parts.length ? Math.max(...high) - Math.min(...low) : 0)
@@ -74,7 +94,10 @@ function readCard(host: HTMLElement, ready: boolean): Observation {
     drawn: new Set(nodes.map(idOf)),
     broken: having(broken),
     overflowing: having(overflowing),
-    diagrams: found('.card-diagram-picture > svg', (svg) => inkOfDiagram(svg as SVGSVGElement)),
+    diagrams: found('.card-diagram-picture > svg', (svg) => ({
+      ...inkOfDiagram(svg as SVGSVGElement),
+      crowded: isCrowded(svg as SVGSVGElement),
+    })),
     formulas: found('.card-formula-content', inkOfFormula),
   }
 }

@@ -1,6 +1,7 @@
 import { gridCell } from '@/document/page'
 import type { CardBundle, CardDocument, CardNode, Orientation } from '@/document/types'
 import { checkLayoutCandidate } from './candidateCheck'
+import { growDiagrams, isSmallLabel, labelsGrew, onlySmallLabels, withCompactFlowcharts } from './diagramGrowth'
 import { compareEvidence } from './evidence'
 import { buildLayoutInput, sourceCandidate } from './layoutInput'
 import { correctLocally, keptContent } from './localCorrection'
@@ -60,6 +61,9 @@ export function renderedProblems(
       if (seen.overflowing.has(id)) problems.push({ code: 'content_overflow', blocks: [block], deficit: 1 })
       const node = nodes.get(id)!
       const ink = seen.diagrams.get(id)
+      if (node.type === 'diagram' && node.style.layoutProfile && ink?.crowded) {
+        problems.push({ code: 'diagram_labels_overlap', blocks: [block], deficit: 1 })
+      }
       if (node.type !== 'diagram' || !ink || node.style.scale === 'original') continue
       const missing = Number.isFinite(ink.label) ? least - ink.label * scaleOf(node, ink) : 0
       if (missing > 0.5) problems.push({ code: 'diagram_labels_too_small', blocks: [block], deficit: missing })
@@ -115,13 +119,19 @@ export async function runCardLayout(bundle: CardBundle, options: Options = {}): 
   const own = await arrangeBlocks(bundle, options, phases.slice(0, -1))
   if (own.status !== 'fast_search_stopped') return own
   const source = { ...bundle, document: structured ?? bundle.document }
-  for (const document of prepareTextSplits(source, input)) {
+  const seen = await observe(bundle, options.signal)
+  const small = renderedProblems(bundle, input, sourceCandidate(input, 1), seen).filter(isSmallLabel)
+  const smallNodes = new Set(
+    input.blocks.flatMap(({ id, nodeIds }) => (small.some(({ blocks }) => blocks[0] === id) ? nodeIds : [])),
+  )
+  const compact = withCompactFlowcharts(bundle.document, smallNodes)
+  for (const document of [...(compact ? [compact] : []), ...prepareTextSplits(source, input)]) {
     if (performance.now() > deadline) break
     const found = await changed(document)
     if (found) return found
   }
   const last = await arrangeBlocks(bundle, options, phases.slice(-1))
-  return last.document || !own.partialDocument ? last : own
+  return last.document || last.status === 'unchanged' || !own.partialDocument ? last : own
 }
 
 async function arrangeBlocks(
@@ -179,12 +189,17 @@ async function arrangeBlocks(
     )
     await measurements.prepare([...kept, ...questions], rewraps)
     const corrected = correctLocally(input, gap, (block, w) => sampleOf(block, w, input.orientation))
+    const grown = keepsSmallLabels && corrected && growDiagrams(input, corrected)
     const found = recipes
       .flatMap((recipe) => place(input, recipe, gap, (block, w) => sampleOf(block, w, recipe.orientation)) ?? [])
       .map((candidate) => ({ candidate, score: scoreOf(input, candidate) }))
       .sort((a, b) => byScore(a.score, b.score))
     // An author's own arrangement is worth more than any other.
-    const finalists = [...(corrected ? [corrected] : []), ...found.map(({ candidate }) => candidate)]
+    const finalists = [
+      ...(grown ? [grown] : []),
+      ...(corrected ? [corrected] : []),
+      ...found.map(({ candidate }) => candidate),
+    ]
       .filter((candidate) => !checkLayoutCandidate(input, candidate).length)
       .slice(0, mostFinalists)
     for (const candidate of finalists) {
@@ -192,11 +207,15 @@ async function arrangeBlocks(
       const document = materialize(bundle.document, input, candidate)
       const seen = await observe({ ...bundle, document }, signal)
       const problems = renderedProblems({ document }, input, candidate, seen)
-      if (!problems.length) return answer('fitted', { document })
+      if (!problems.length || (candidate === grown && labelsGrew(faults, problems)))
+        return answer('fitted', { document })
       if (partial || gap > 1 || candidate.orientation !== input.orientation) continue
       const comparison = compareEvidence(faults, problems)
       if (comparison.safe) partial = { partialDocument: document, remainingProblems: comparison.remaining.length }
     }
   }
+  // No page has room for larger words, and nothing else is wrong with the card.
+  if (!partial && tried.some(({ keepsSmallLabels }) => keepsSmallLabels) && onlySmallLabels(faults))
+    return answer('unchanged')
   return answer('fast_search_stopped', partial)
 }

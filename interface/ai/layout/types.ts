@@ -66,6 +66,7 @@ export type ProblemCode =
   | 'rigid_geometry'
   | 'content_overflow'
   | 'diagram_labels_too_small'
+  | 'diagram_labels_overlap'
   | 'protected_regions_overlap'
   | 'reading_order'
   | 'native_not_ready'

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { newDiagramNode } from '@/document/factories'
+import type { CardNode } from '@/document/types'
+import { shapeBlock, testCard, textBlock } from '@/editor/testCards'
+import { growDiagrams, isFlowchart, labelsGrew } from './diagramGrowth'
+import { buildLayoutInput, sourceCandidate } from './layoutInput'
+import type { Problem } from './types'
+
+const diagram = (y: number): CardNode => ({ ...newDiagramNode(), id: 'diagram', x: 2, y, w: 30, h: 8 })
+const below = textBlock('below', { x: 2, y: 32, w: 30 })
+const panel = [
+  shapeBlock('panel', { x: 1.5, y: 1.5, w: 63, h: 14, z: 0 }),
+  textBlock('words', { x: 2, y: 2, w: 62, h: 13 }),
+]
+
+test.each<[string, CardNode[], number, [number, number] | undefined]>([
+  ['below', [diagram(10), below], 14, [10.5, 14]],
+  ['below and above', [diagram(20), below], 16, [15.5, 16]],
+  ['up to the margin', [diagram(10)], 60, [2.5, 40]],
+  ['where a panel has more than its words need', [...panel, diagram(18), below], 20, [11.5, 20]],
+  ['nowhere when it is large enough', [diagram(10)], 8, undefined],
+])('a diagram grows into free room %s', (_name, nodes, mostH, expected) => {
+  const input = buildLayoutInput(testCard(nodes))
+  const source = sourceCandidate(input, 1)
+  const sample = { w: 30, h: 4, mostH, fits: true }
+  const places = new Map([...source.places].map(([id, { box }]) => [id, { box, sample }]))
+  const box = growDiagrams(input, { ...source, places })?.places.get('node:diagram')?.box
+  expect(box && [box.y, box.h]).toEqual(expected)
+})
+
+const small = (deficit: number, id = 'a'): Problem => ({ code: 'diagram_labels_too_small', blocks: [id], deficit })
+
+test.each<[string, Problem[], Problem[], boolean]>([
+  ['larger words', [small(5)], [small(3)], true],
+  ['the same words', [small(5)], [small(5)], false],
+  ['other words smaller', [small(5), small(1, 'b')], [small(3), small(2, 'b')], false],
+  ['another fault', [small(5)], [{ ...small(3), code: 'content_overflow' }], false],
+])('judges a diagram with %s', (_name, before, after, expected) => expect(labelsGrew(before, after)).toBe(expected))
+
+test.each([
+  ['flowchart LR\nA-->B', true],
+  ['%% note\n---\ntitle: x\n---\ngraph TD\nA', true],
+  ['sequenceDiagram\nA->>B: graph', false],
+])('knows a flowchart: %j', (source, expected) => expect(isFlowchart(source)).toBe(expected))
