@@ -20,7 +20,9 @@ afterEach(async () => {
   server.close()
 })
 
-async function makeCard(tableTop = 16) {
+const words = '<p>Осло стоит на берегу <strong>фьорда</strong> и окружён лесом.</p>'
+
+async function makeCard(tableTop = 16, html = words) {
   await makeDeck(app, 2)
   const cell = (columnId: string, text: string) => ({ columnId, text, html: text && `<p>${text}</p>` })
   const place = { x: 2, w: 40, z: 1 }
@@ -31,7 +33,7 @@ async function makeCard(tableTop = 16) {
       type: 'text',
       y: 2,
       h: 12,
-      content: { format: 'html', html: '<p>Осло стоит на берегу <strong>фьорда</strong> и окружён лесом.</p>' },
+      content: { format: 'html', html },
       style: {},
     },
     {
@@ -290,3 +292,18 @@ test.each(['before', 'after'] as const)(
     expect(new Set(starts.map(({ body }) => body.idempotency_key)).size).toBe(1)
   },
 )
+
+test('a text too long for any page is offered shorter, and comes back with one step', async () => {
+  const text = 'Столица не велика. ' + 'Лес шумит над холодной водой фьорда, и лодки стоят у берега. '.repeat(38)
+  await makeCard(16, `<p>${text.trim()}</p>`)
+  await openCard()
+  await openPanel()
+  const long = await shownCard()
+  await ask('Измени оформление')
+  await apply()
+  await expect.poll(async () => (await shownCard()).length).toBeLessThan(long.length)
+  expect(await shownCard()).toContain('Столица не велика.')
+  expect(await app.eval(() => document.querySelector('.workspace-page [data-text-overflow="true"]'))).toBeNull()
+  await app.click('text=Отменить')
+  await expect.poll(shownCard).toBe(long)
+})

@@ -9,7 +9,7 @@ import { plainTextToParagraphs } from '@/editor/model/pasteFormats'
 import { setCellHtml } from '@/editor/model/tableOperations'
 import type { AiAction } from '../actions'
 import type { AiOperation, AppliedCandidate, Candidate } from '../types'
-import { arrange, arrangedCard } from './arrangement'
+import { arrangedCard } from './arrangement'
 import { candidateProblem, cellOf, makesNewBlock, nodeOf, selectionOf } from './answerChecks'
 import { diagramProblem, invalidDiagram, noMoreBlocks, nodeOfPayload } from './generatedBlocks'
 import { changedSource, improve, rememberGrowth } from './improvement'
@@ -66,8 +66,8 @@ export async function planAnswer(
     case 'generate_card_content':
       return planBlocks(bundle, type, candidates)
     case 'suggest_card_layout': {
-      const { document } = await arrangedCard(bundle, operation)
-      return { apply: (draft) => arrange(draft, document), nodes: [] }
+      const { apply } = await arrangedCard(bundle, operation)
+      return { apply, nodes: [] }
     }
     case 'suggest_card_links':
       return { apply: (draft) => insertLinks(draft, candidates), nodes: [] }

@@ -4,6 +4,7 @@ import { clone } from '@/editor/model/bundleEdit'
 import { clampIntoPage } from '@/editor/model/blockGeometry'
 import { takeTextSplits } from '../layout/textSplits'
 import { structureText } from '../layout/textStructure'
+import { layoutHash, type CompactRequest } from '../layout/compactAnswer'
 import type { AiOperation } from '../types'
 import { readCard } from './renderCheck'
 
@@ -18,6 +19,8 @@ export const proposedArrangement = (operation: AiOperation): CardDocument | unde
 }
 
 export const changedAfterwards = 'Карточка изменилась после запуска команды. Запустите оформление заново.'
+const noVerifiedFit =
+  'Предложенные изменения не дали проверенного оформления. Карточка сохранена без изменений; AI-единицы не списаны.'
 const unreadable = 'Вариант не прошёл проверку читаемости и вместимости. Изменения не применены.'
 
 const isSize = (value: unknown): value is number =>
@@ -72,15 +75,40 @@ function keepWeights(node: CardNode, place: CardNode) {
   })
 }
 
+/** The card with the texts an answer shortened: null when none passed the checks, nothing when none were asked for. */
+async function shortened(bundle: CardBundle, { result, suggestions }: AiOperation) {
+  const layout = result?.layout as { request?: CompactRequest; remaining_problems?: number } | undefined
+  const request = layout?.request
+  const variants = (suggestions ?? []).map(({ payload }) => payload?.layout_changes)
+  if (!request || !variants.some((changes) => Array.isArray(changes) && changes.length)) return undefined
+  if (request.target.documentHash !== layoutHash(bundle.document)) throw new Error(changedAfterwards)
+  const { compactedCard } = await import('../layout/compactPreview')
+  const found = await compactedCard(bundle, request, variants)
+  // Words are given up only for more than new places alone achieve.
+  return found && found.remainingProblems < (layout.remaining_problems ?? Infinity) ? found : null
+}
+
+export interface ArrangedCard {
+  bundle: CardBundle
+  apply: (draft: CardBundle) => void
+  /** Known when the answer changed texts too: what the device found before says nothing of them. */
+  remainingProblems?: number
+}
+
 /** The card in its proposed arrangement, once all of its blocks were seen to fit. */
-export async function arrangedCard(bundle: CardBundle, operation: AiOperation): Promise<CardBundle> {
+export async function arrangedCard(bundle: CardBundle, operation: AiOperation): Promise<ArrangedCard> {
+  const found = await shortened(bundle, operation)
   const proposed = proposedArrangement(operation)
-  if (!proposed) throw new Error('Не удалось подготовить предпросмотр.')
+  if (!found && !proposed) throw new Error(found === null ? noVerifiedFit : 'Не удалось подготовить предпросмотр.')
+  const apply = (draft: CardBundle) => {
+    if (found) Object.assign(draft.document, clone(found.document))
+    else arrange(draft, proposed!)
+  }
   const trial = { ...clone({ ...bundle, assets: [] }), assets: bundle.assets }
-  arrange(trial, proposed)
+  apply(trial)
   const [before, after] = [await readCard(bundle), await readCard(trial)]
   // What was too tight or broken already is no fault of the new places.
   const worse = (key: 'overflowing' | 'broken') => [...after[key]].some((id) => !before[key].has(id))
   if (worse('overflowing') || worse('broken')) throw new Error(unreadable)
-  return trial
+  return { bundle: trial, apply, remainingProblems: found?.remainingProblems }
 }

@@ -379,7 +379,7 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
     describeTarget,
     snapshot: (action) => snapshotFor(source.value, action, confirmed()),
     repeatSnapshot,
-    async prepareSnapshot(snapshot, _parameters, signal) {
+    async prepareSnapshot(snapshot, parameters, signal) {
       const { layout } = snapshot as { layout?: object }
       if (!layout) return snapshot
       const { runCardLayout } = await import('../layout/runCardLayout')
@@ -387,7 +387,12 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
       // Nobody can arrange what can't be drawn; the author has to mend it first.
       if (found.status === 'render_error') throw new Error(found.message!)
       const partial = partialDocument && { partial_document: partialDocument, remaining_problems: remainingProblems }
-      return { ...snapshot, layout: { ...layout, ...found, ...partial } }
+      // Only when no arrangement holds the whole card is it worth asking for less text.
+      const shortens = found.status === 'fast_search_stopped' && (parameters?.level ?? 'compact') === 'compact'
+      if (!shortens) return { ...snapshot, layout: { ...layout, ...found, ...partial } }
+      const { prepareCompaction } = await import('../layout/compactRequest')
+      const { request, ...compaction } = await prepareCompaction(history.bundle, signal)
+      return { ...snapshot, layout: { ...layout, ...found, ...partial, compaction, ...(request && { request }) } }
     },
     cardLinkSnapshot: () => linkSources(source.value),
     actionUnavailable,
@@ -410,7 +415,9 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
       const { bundle } = history
       const { arrangedCard } = await import('./arrangement')
       const arranged = await arrangedCard(bundle, operation)
-      return { document: arranged.document, source: await pictureOf(bundle), arranged: await pictureOf(arranged) }
+      const [source, picture] = [await pictureOf(bundle), await pictureOf(arranged.bundle)]
+      const { remainingProblems } = arranged
+      return { document: arranged.bundle.document, source, arranged: picture, remainingProblems }
     },
     async previewImprovement(operation, candidate) {
       const { improvedCard } = await import('./applyAnswer')

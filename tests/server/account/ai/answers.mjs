@@ -1,6 +1,7 @@
 // What the pretended AI answers: short, in Russian, and complete in the sense of each command.
 import { checksum } from '../canonical.mjs'
 import { newId } from '../ids.mjs'
+import { compacted } from './compacted.mjs'
 
 const repeated = (count, make) => Array.from({ length: Math.max(1, Number(count) || 1) }, (_, at) => make(at + 1))
 const suggested = (...payloads) => payloads.map((payload) => ({ id: newId(), payload }))
@@ -150,11 +151,14 @@ const answers = {
   evaluate_section: () => ({ result: { section_assessment: coverage }, suggestions: [] }),
   // The device finds the arrangement itself and sends it along.
   suggest_card_layout: ({ snapshot }) =>
-    snapshot?.layout?.document || snapshot?.layout?.partial_document
-      ? { result: { layout: snapshot.layout }, suggestions: suggested({ layout_changes: [] }) }
+    snapshot?.layout?.document || snapshot?.layout?.partial_document || snapshot?.layout?.request
+      ? {
+          result: { layout: snapshot.layout },
+          suggestions: suggested({ layout_changes: compacted(snapshot.layout.request) }),
+        }
       : {
           outcome: 'refusal',
-          result: { refusal_reason: 'Карточка уже хорошо оформлена.' },
+          result: { refusal_reason: snapshot?.layout?.message ?? 'Карточка уже хорошо оформлена.' },
           suggestions: [],
         },
 }
