@@ -1,6 +1,7 @@
 import type { Box } from '@/editor/model/blockGeometry'
+import { regionBoxes } from './regions'
 import { marginsOf, pageCells, panelInset } from './surface'
-import type { Candidate, LayoutInput, Problem, ProblemCode } from './types'
+import type { Candidate, LayoutBlock, LayoutInput, Placed, Problem, ProblemCode } from './types'
 
 const tolerance = 0.05
 
@@ -14,6 +15,13 @@ export function closeness(a: Box, b: Box, gap: number): number {
   const down = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y) + gap
   const missing = Math.min(across, down)
   return missing > tolerance ? missing : 0
+}
+
+/** Text may stand beside the narrower parts of a diagram. */
+function closenessOf(a: Placed & { block: LayoutBlock }, b: Placed & { block: LayoutBlock }, gap: number): number {
+  const [diagram, text] = a.region ? [a, b] : [b, a]
+  if (!diagram.region || text.block.type !== 'text' || text.block.panel) return closeness(a.box, b.box, gap)
+  return Math.max(0, ...regionBoxes(diagram.box, diagram.region).map((row) => closeness(row, text.box, gap)))
 }
 
 /** What speaks against an arrangement, as far as numbers tell; its drawing has the last word. */
@@ -51,7 +59,7 @@ export function checkLayoutCandidate(input: LayoutInput, { orientation, gap, pla
   placed.forEach((a, index) => {
     for (const b of placed.slice(index + 1)) {
       if (a.block.locked && b.block.locked) continue
-      const missing = closeness(a.box, b.box, gap)
+      const missing = closenessOf(a, b, gap)
       if (missing) report('protected_regions_overlap', [a.block.id, b.block.id], missing)
     }
   })

@@ -2,6 +2,7 @@ import { h } from 'vue'
 import ReadonlyCardSurface from '@/document/ReadonlyCardSurface.vue'
 import type { CardBundle } from '@/document/types'
 import { drawOffscreen } from './offscreen'
+import { readRegion, type RegionProfile } from './regions'
 
 export interface DiagramInk {
   /** Size in its own pixels, and the size of its smallest words in them. */
@@ -10,6 +11,7 @@ export interface DiagramInk {
   label: number
   /** Some of its words lie over others. */
   crowded?: boolean
+  region?: RegionProfile
 }
 
 /** What the drawing of a whole card shows. */
@@ -97,6 +99,7 @@ function readCard(host: HTMLElement, ready: boolean): Observation {
     diagrams: found('.card-diagram-picture > svg', (svg) => ({
       ...inkOfDiagram(svg as SVGSVGElement),
       crowded: isCrowded(svg as SVGSVGElement),
+      region: readRegion(svg as SVGSVGElement, svg.closest('[data-card-node-id]')!),
     })),
     formulas: found('.card-formula-content', inkOfFormula),
   }

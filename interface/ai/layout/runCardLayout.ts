@@ -9,6 +9,7 @@ import { materialize } from './materialize'
 import { Measurements, type Question } from './measurement'
 import { observe, type DiagramInk, type Observation } from './observation'
 import { lanesOf, place } from './placement'
+import { refine, type Drawn } from './refinement'
 import { recipesFor } from './recipes'
 import { leastLabelPixels } from './surface'
 import { prepareTextSplits } from './textSplits'
@@ -20,6 +21,9 @@ const mostRecipes = 48
 const mostFinalists = 3
 /** Milliseconds after which no other arrangement is begun. */
 const mostWork = 12_000
+
+/** A better place for texts is only looked for with this much time left. */
+const leastRefinement = 350
 
 export const nothingFound = 'Не удалось подобрать проверенное оформление в пределах автоматического поиска.'
 
@@ -52,7 +56,12 @@ export function renderedProblems(
   candidate: Candidate,
   seen: Observation,
 ): Problem[] {
-  const problems = checkLayoutCandidate(input, candidate)
+  const places = new Map(candidate.places)
+  for (const { id, type, nodeIds } of input.blocks) {
+    const place = places.get(id)
+    if (type === 'diagram' && place) places.set(id, { ...place, region: seen.diagrams.get(nodeIds[0]!)?.region })
+  }
+  const problems = checkLayoutCandidate(input, { ...candidate, places })
   const nodes = new Map(document.nodes.map((node) => [node.id, node]))
   const least = leastLabelPixels(candidate.orientation)
   for (const { id: block, nodeIds } of input.blocks) {
@@ -70,6 +79,11 @@ export function renderedProblems(
     }
   }
   return problems
+}
+
+const zOf = ({ nodes }: CardDocument, { blocks }: LayoutInput, block: string) => {
+  const id = blocks.find((each) => each.id === block)!.nodeIds[0]
+  return nodes.find((node) => node.id === id)!.z
 }
 
 /** Smaller is better, the first difference decides. */
@@ -169,6 +183,40 @@ async function arrangeBlocks(
     .map((block) => ({ node: contentOf(block), w: keptContent(input, block).w }))
   let partial: Partial<CardLayout> | undefined
 
+  /** The arrangement with texts in the room that the pictures of diagrams leave free, if it is as good when it is drawn. */
+  async function refined(candidate: Candidate, document: CardDocument, seen: Observation) {
+    const diagrams = new Map<string, Drawn>()
+    for (const block of input.blocks.filter(({ type }) => type === 'diagram').filter(resizable)) {
+      const node = document.nodes.find(({ id }) => id === block.nodeIds[0])!
+      const ink = seen.diagrams.get(node.id)
+      if (node.type !== 'diagram' || node.style.scale !== 'fit' || node.style.align !== 'center' || !ink?.region)
+        continue
+      const spare = (node.w - (ink.width * scaleOf(node, ink)) / gridCell) / 2
+      diagrams.set(block.id, { region: ink.region, spare })
+    }
+    const better = await refine(input, candidate, diagrams, async (block, w) => {
+      const question = { node: contentOf(block), w }
+      await measurements.prepare([question])
+      return measurements.get(question, 0)
+    })
+    if (!better) return undefined
+    const result = materialize(bundle.document, input, better)
+    // Whoever clicks a text that reaches into a diagram's box means the text.
+    const top = Math.max(...[...diagrams.keys()].map((id) => zOf(result, input, id)))
+    for (const { id, type, nodeIds } of input.blocks) {
+      const node = result.nodes.find((each) => each.id === nodeIds[0])!
+      const isWider = better.places.get(id)!.box.w > candidate.places.get(id)!.box.w
+      if (type === 'text' && isWider && node.z <= top) node.z = top + 1
+    }
+    const problems = renderedProblems(
+      { document: result },
+      input,
+      better,
+      await observe({ ...bundle, document: result }, signal),
+    )
+    return problems.length ? undefined : result
+  }
+
   for (const { gap, rewraps, keepsSmallLabels } of input.composed ? [{ gap: 0 } as Phase] : tried) {
     if (performance.now() > deadline) break
     const labelOf = (node: CardNode, page: Orientation) => {
@@ -207,8 +255,11 @@ async function arrangeBlocks(
       const document = materialize(bundle.document, input, candidate)
       const seen = await observe({ ...bundle, document }, signal)
       const problems = renderedProblems({ document }, input, candidate, seen)
-      if (!problems.length || (candidate === grown && labelsGrew(faults, problems)))
-        return answer('fitted', { document })
+      if (candidate === grown && labelsGrew(faults, problems)) return answer('fitted', { document })
+      if (!problems.length) {
+        const isOwn = candidate === corrected || performance.now() > deadline - leastRefinement
+        return answer('fitted', { document: (!isOwn && (await refined(candidate, document, seen))) || document })
+      }
       if (partial || gap > 1 || candidate.orientation !== input.orientation) continue
       const comparison = compareEvidence(faults, problems)
       if (comparison.safe) partial = { partialDocument: document, remainingProblems: comparison.remaining.length }

@@ -1,5 +1,6 @@
 import type { CardNodeType, Orientation, WrapMode } from '@/document/types'
 import type { Box } from '@/editor/model/blockGeometry'
+import type { RegionProfile } from './regions'
 
 /** What an arrangement moves as one. All boxes are in cells of the page, as drawn. */
 export interface LayoutBlock {
@@ -47,6 +48,8 @@ export interface Sample {
 export interface Placed {
   box: Box
   sample?: Sample
+  /** What a diagram covers of its box, once it was drawn. */
+  region?: RegionProfile
 }
 
 export interface Candidate {
