@@ -27,12 +27,12 @@ void replace(std::string& text, const std::string& name, const std::string& fall
     text.replace(text.find(name), name.size(), value ? value : fallback);
 }
 
-// What a process has for itself, in kB.
+// What a process has written for itself, in kB. Whether the libraries it reads are its own depends on what else runs.
 long private_memory(const std::filesystem::path& process) {
     std::ifstream file(process / "smaps_rollup");
     long sum = 0;
     for (std::string line; std::getline(file, line);) {
-        if (line.starts_with("Private_")) sum += std::atol(line.c_str() + line.find(':') + 1);
+        if (line.starts_with("Private_Dirty:")) sum += std::atol(line.c_str() + line.find(':') + 1);
     }
     return sum;
 }
