@@ -75,15 +75,19 @@ function keepWeights(node: CardNode, place: CardNode) {
   })
 }
 
+/** Whether the author wants the page as it is. */
+export const pageChoice = ({ document }: CardBundle, parameters?: Record<string, unknown> | null) =>
+  ['preserve', document.card.orientation].includes(String(parameters?.orientation)) ? 'preserve' : 'auto'
+
 /** The card with the texts an answer shortened: null when none passed the checks, nothing when none were asked for. */
-async function shortened(bundle: CardBundle, { result, suggestions }: AiOperation) {
+async function shortened(bundle: CardBundle, { result, suggestions, parameters }: AiOperation) {
   const layout = result?.layout as { request?: CompactRequest; remaining_problems?: number } | undefined
   const request = layout?.request
   const variants = (suggestions ?? []).map(({ payload }) => payload?.layout_changes)
   if (!request || !variants.some((changes) => Array.isArray(changes) && changes.length)) return undefined
   if (request.target.documentHash !== layoutHash(bundle.document)) throw new Error(changedAfterwards)
   const { compactedCard } = await import('../layout/compactPreview')
-  const found = await compactedCard(bundle, request, variants)
+  const found = await compactedCard(bundle, request, variants, pageChoice(bundle, parameters))
   // Words are given up only for more than new places alone achieve.
   return found && found.remainingProblems < (layout.remaining_problems ?? Infinity) ? found : null
 }

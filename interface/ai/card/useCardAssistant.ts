@@ -383,7 +383,9 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
       const { layout } = snapshot as { layout?: object }
       if (!layout) return snapshot
       const { runCardLayout } = await import('../layout/runCardLayout')
-      const { partialDocument, remainingProblems, ...found } = await runCardLayout(history.bundle, { signal })
+      const { pageChoice } = await import('./arrangement')
+      const options = { orientation: pageChoice(history.bundle, parameters), signal } as const
+      const { partialDocument, remainingProblems, ...found } = await runCardLayout(history.bundle, options)
       // Nobody can arrange what can't be drawn; the author has to mend it first.
       if (found.status === 'render_error') throw new Error(found.message!)
       const partial = partialDocument && { partial_document: partialDocument, remaining_problems: remainingProblems }
@@ -391,7 +393,7 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
       const shortens = found.status === 'fast_search_stopped' && (parameters?.level ?? 'compact') === 'compact'
       if (!shortens) return { ...snapshot, layout: { ...layout, ...found, ...partial } }
       const { prepareCompaction } = await import('../layout/compactRequest')
-      const { request, ...compaction } = await prepareCompaction(history.bundle, signal)
+      const { request, ...compaction } = await prepareCompaction(history.bundle, options)
       return { ...snapshot, layout: { ...layout, ...found, ...partial, compaction, ...(request && { request }) } }
     },
     cardLinkSnapshot: () => linkSources(source.value),

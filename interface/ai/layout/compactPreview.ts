@@ -21,21 +21,27 @@ export async function compactedCard(
   bundle: CardBundle,
   request: CompactRequest,
   variants: readonly unknown[],
+  orientation: 'auto' | 'preserve',
 ): Promise<CompactedCard | undefined> {
-  const key = layoutHash([bundle.id, bundle.document, request.blocks, variants])
+  const key = layoutHash([bundle.id, bundle.document, request.blocks, variants, orientation])
   if (previews.has(key)) return previews.get(key)
-  const found = await search(bundle, request, variants)
+  const found = await search(bundle, request, variants, orientation)
   previews.set(key, found)
   if (previews.size > mostPreviews) previews.delete(previews.keys().next().value!)
   return found
 }
 
-async function search(bundle: CardBundle, request: CompactRequest, variants: readonly unknown[]) {
+async function search(
+  bundle: CardBundle,
+  request: CompactRequest,
+  variants: readonly unknown[],
+  orientation: 'auto' | 'preserve',
+) {
   const deadline = performance.now() + mostWork
   let partial: CompactedCard | undefined
   for (const document of compactedDocuments(bundle.document, request, variants)) {
     if (performance.now() > deadline) break
-    const found = await runCardLayout({ ...bundle, document })
+    const found = await runCardLayout({ ...bundle, document }, { orientation })
     if (found.status === 'unchanged') return { document, remainingProblems: 0 }
     if (found.document) return { document: found.document, remainingProblems: 0 }
     if (!found.partialDocument) continue

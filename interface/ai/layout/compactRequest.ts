@@ -49,9 +49,12 @@ export function sharesOf(needs: readonly Need[], height: number): Map<string, nu
 }
 
 /** What to ask for when no arrangement holds the card: a little less text, in as few blocks as possible. */
-export async function prepareCompaction(bundle: CardBundle, signal?: AbortSignal): Promise<Compaction> {
+export async function prepareCompaction(
+  bundle: CardBundle,
+  { orientation, signal }: { orientation?: 'auto' | 'preserve'; signal?: AbortSignal } = {},
+): Promise<Compaction> {
   const { document } = bundle
-  const input = buildLayoutInput(bundle)
+  const input = buildLayoutInput(bundle, { orientation })
   const rework = (reason: Refusal): Compaction => ({ status: 'admin_rework_recommended', reason })
   // What can't move leaves no column whose height could be told.
   if (input.composed || input.blocks.some(({ locked }) => locked)) return rework('non_text_fit_not_confirmed')

@@ -2,8 +2,10 @@ import { expect, test } from 'vitest'
 import { newDiagramNode } from '@/document/factories'
 import type { CardNode } from '@/document/types'
 import { testCard, textBlock } from '@/editor/testCards'
+import { pageChoice } from '../card/arrangement'
 import { compactedDocuments, contentOf, type CompactBlock } from './compactAnswer'
 import { sharesOf } from './compactRequest'
+import { buildLayoutInput } from './layoutInput'
 
 const text = (html: string) => ({ ...textBlock('a'), content: { format: 'html', html } }) as CardNode
 const diagram = (source: string) => {
@@ -104,4 +106,13 @@ test.each<[string, [type: 'text' | 'table', h: number, length?: number][], Retur
 ])('how much shorter texts must be: %s', (_name, needs, expected) => {
   const all = needs.map(([type, h, length = 500], id) => ({ id: String(id), type, h, length, faulty: false }))
   expect(sharesOf(all, 40)).toEqual(expected)
+})
+
+test.each([
+  ['auto', ['landscape', 'portrait']],
+  ['preserve', ['landscape']],
+  ['landscape', ['landscape']],
+])('pages tried when the author chose "%s" for a wide card', (orientation, pages) => {
+  const card = testCard([text(long)])
+  expect(buildLayoutInput(card, { orientation: pageChoice(card, { orientation }) }).surfaces).toEqual(pages)
 })
