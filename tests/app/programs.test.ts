@@ -72,5 +72,5 @@ test('a module that is updated under its learner begins anew', { timeout: 240_00
   // The device hears of it with its next step.
   await expect.poll(() => press().then(dialog), { timeout: 30_000, interval: 250 }).toBe('Модуль обновлён')
   await app.click('text=Начать')
-  await learnUntil('Изучение темы завершено')
+  await learnUntil('Программа завершена')
 })

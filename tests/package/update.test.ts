@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
@@ -41,13 +41,24 @@ test('becomes the next version, whole and with the profile, however often it is 
     await app.click('text=Установить и перезапустить')
   }
   const staged = () => readdirSync(folder).filter((name) => name.endsWith('.stage'))
+  /** Whether the file that will take the old one's place is being written: until it is complete it has no name. */
+  const writing = () => {
+    const files = `/proc/${app.pid}/fd`
+    return readdirSync(files).some((file) => {
+      try {
+        return readlinkSync(join(files, file)).startsWith(join(folder, '#'))
+      } catch {
+        return false // closed meanwhile
+      }
+    })
+  }
 
   server.faults.push({ match: 'GET /linux/x86_64/stable/Sorvela-0.3.11.AppImage', delay: 60_000 })
   await update()
   await expect.poll(() => server.requests.at(-1)!.path).toContain('.AppImage')
   await app.restart()
   await update()
-  while (staged().length === 0) await setTimeout(1) // the file that will take the old one's place
+  while (!writing()) await setTimeout(1)
   await app.restart()
   expect(readFileSync(installed).equals(old)).toBe(true)
   expect(started()).toEqual(['0.3.10', '0.3.10', '0.3.10'])
