@@ -43,7 +43,6 @@ export function growDiagrams(input: LayoutInput, candidate: Candidate): Candidat
 }
 
 export const isSmallLabel = ({ code }: Problem) => code === 'diagram_labels_too_small'
-export const onlySmallLabels = (problems: readonly Problem[]) => problems.every(isSmallLabel)
 
 /** Whether nothing but small words is left to complain about, none of them smaller than before and some larger. */
 export function labelsGrew(before: readonly Problem[], after: readonly Problem[]): boolean {
@@ -51,7 +50,7 @@ export function labelsGrew(before: readonly Problem[], after: readonly Problem[]
     problems.find((problem) => isSmallLabel(problem) && problem.blocks[0] === id)?.deficit ?? 0
   const ids = [...new Set([...before, ...after].filter(isSmallLabel).map(({ blocks }) => blocks[0]!))]
   const gains = ids.map((id) => missing(before, id) - missing(after, id))
-  return onlySmallLabels(after) && gains.every((gain) => gain > -0.01) && gains.some((gain) => gain >= leastGain)
+  return after.every(isSmallLabel) && gains.every((gain) => gain > -0.01) && gains.some((gain) => gain >= leastGain)
 }
 
 const flowchart = /^\s*(?:---\n[\s\S]*?\n---\s*|%%.*\n\s*)*(?:flowchart|graph)(?![\w-])/

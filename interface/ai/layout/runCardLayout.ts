@@ -1,7 +1,7 @@
 import { gridCell } from '@/document/page'
 import type { CardBundle, CardDocument, CardNode, Orientation } from '@/document/types'
 import { checkLayoutCandidate } from './candidateCheck'
-import { growDiagrams, isSmallLabel, labelsGrew, onlySmallLabels, withCompactFlowcharts } from './diagramGrowth'
+import { growDiagrams, isSmallLabel, labelsGrew, withCompactFlowcharts } from './diagramGrowth'
 import { compareEvidence } from './evidence'
 import { buildLayoutInput, sourceCandidate } from './layoutInput'
 import { correctLocally, keptContent } from './localCorrection'
@@ -118,11 +118,11 @@ const phases: Phase[] = [{ gap: 2 }, { gap: 1 }, { gap: 1, rewraps: true }, { ga
  */
 export async function runCardLayout(bundle: CardBundle, options: Options = {}): Promise<CardLayout> {
   const input = buildLayoutInput(bundle, options)
-  if (input.composed) return arrangeBlocks(bundle, options)
   const deadline = performance.now() + mostWork
+  if (input.composed) return arrangeBlocks(bundle, options, deadline)
   const changed = async (document: CardDocument): Promise<CardLayout | undefined> => {
     const kept = { ...options, orientation: 'preserve' } as const
-    const found = await arrangeBlocks({ ...bundle, document }, kept, phases.slice(0, 2))
+    const found = await arrangeBlocks({ ...bundle, document }, kept, deadline, phases.slice(0, 2))
     if (found.status === 'unchanged') return { ...found, status: 'fitted', document }
     return found.document ? found : undefined
   }
@@ -130,7 +130,7 @@ export async function runCardLayout(bundle: CardBundle, options: Options = {}): 
   const better = structured && (await changed(structured))
   if (better) return better
 
-  const own = await arrangeBlocks(bundle, options, phases.slice(0, -1))
+  const own = await arrangeBlocks(bundle, options, deadline, phases.slice(0, -1))
   if (own.status !== 'fast_search_stopped') return own
   const source = { ...bundle, document: structured ?? bundle.document }
   const seen = await observe(bundle, options.signal)
@@ -144,13 +144,14 @@ export async function runCardLayout(bundle: CardBundle, options: Options = {}): 
     const found = await changed(document)
     if (found) return found
   }
-  const last = await arrangeBlocks(bundle, options, phases.slice(-1))
-  return last.document || last.status === 'unchanged' || !own.partialDocument ? last : own
+  const last = await arrangeBlocks(bundle, options, deadline, phases.slice(-1))
+  return last.document || !own.partialDocument ? last : own
 }
 
 async function arrangeBlocks(
   bundle: CardBundle,
   { orientation, signal }: Options,
+  deadline: number,
   tried = phases,
 ): Promise<CardLayout> {
   const input = buildLayoutInput(bundle, { orientation })
@@ -172,7 +173,6 @@ async function arrangeBlocks(
   const faults = faultsAt(input.composed ? 0 : 1)
   if (!faults.length || !faultsAt(2).length) return answer('unchanged')
 
-  const deadline = performance.now() + mostWork
   const nodes = new Map(bundle.document.nodes.map((node) => [node.id, node]))
   const contentOf = (block: LayoutBlock) => nodes.get(block.panel?.contentId ?? block.nodeIds[0]!)!
   const measurements = new Measurements(original, signal)
@@ -265,8 +265,5 @@ async function arrangeBlocks(
       if (comparison.safe) partial = { partialDocument: document, remainingProblems: comparison.remaining.length }
     }
   }
-  // No page has room for larger words, and nothing else is wrong with the card.
-  if (!partial && tried.some(({ keepsSmallLabels }) => keepsSmallLabels) && onlySmallLabels(faults))
-    return answer('unchanged')
   return answer('fast_search_stopped', partial)
 }
