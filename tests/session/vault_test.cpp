@@ -21,7 +21,10 @@ void store_item(const std::string& profile, const char* collection, const std::s
         g_hash_table_insert(attributes, const_cast<char*>(name), const_cast<char*>(value));
     }
     SecretValue* value = secret_value_new(text.c_str(), -1, "text/plain");
-    ASSERT_TRUE(secret_service_store_sync(nullptr, nullptr, attributes, collection, "test", value, nullptr, nullptr));
+    // Connected beforehand, as the vault does it: a connection made inside the call would leave something behind.
+    SecretService* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, nullptr, nullptr);
+    ASSERT_TRUE(secret_service_store_sync(service, nullptr, attributes, collection, "test", value, nullptr, nullptr));
+    g_object_unref(service);
     secret_value_unref(value);
     g_hash_table_unref(attributes);
 }
