@@ -31,7 +31,12 @@ test.each([
   ['gantt\n  План 90000000 :a, 2026-01-01, 900d', true],
   ['gantt\n  excludes weekends\n  A :2026-01-01, 900d\n  B :2026-01-01, 2027-01-01', true],
   ['gantt\n  excludes 2026-01-01\n  A :2026-01-01, 90000000d', false],
-  ['gantt\n  excludes 2026-01-01\n  A :2026-01-01, 9999-01-01', false],
+  ['gantt\n  excludes 2026-01-01\n  A :2026-01-01, 9999-01-01', true],
+  ['gantt\n  dateFormat YYYY-MM-DD HH:mm\n  excludes weekends\n  A :2026-01-01 00:00, 9999-01-01 00:00', false],
+  ['gantt\n  dateFormat YYYYMMDD\n  excludes weekends\n  A :20260101, 99990101', false],
+  ['gantt\n  dateFormat x\n  excludes weekends\n  A :1767225600000, 1769904000000', true],
+  ['gantt\n  dateFormat x\n  excludes weekends\n  A :0, 8640000000000000', false],
+  ['gantt\n  dateFormat X\n  excludes weekends\n  A :after b, 253370764800\n  B :b, 0, 1d', false],
   ['flowchart LR\nA["$$\\begin{matrix}a&b\\\\c&d\\end{matrix}$$"]', true],
   ['flowchart LR\nA["$$\\begin{matrix}' + 'a&'.repeat(900) + '\\end{matrix}$$"]', false],
 ])('%.60s is drawn: %s', (source, drawn) =>

@@ -19,13 +19,42 @@ const daysOf: Record<string, number> = {
 const count = (text: string, pattern: RegExp) => text.match(pattern)?.length ?? 0
 const sum = (numbers: number[]) => numbers.reduce((total, each) => total + each, 0)
 
-/** With excluded days a plan is walked through day by day, task after task. */
-function plannedDays(task: string): number {
-  const times = task.slice(task.lastIndexOf(':') + 1)
-  const [, amount, unit] = /(\d+(?:\.\d+)?)(ms|[smhdwMy])\s*$/.exec(times) ?? []
-  if (unit) return Number(amount) * daysOf[unit]!
-  const years = (times.match(/\b\d{4}\b/g) ?? []).map(Number)
-  return years.length > 1 ? (Math.max(...years) - Math.min(...years)) * daysOf.y! : 0
+const dayMs = 864e5
+const isoDate = /^\d{4}-\d\d-\d\d$/
+
+/** The days from 1970 to a date of a plan, told by its year alone unless it is a timestamp. */
+function dayOf(date: string, format: string, isEnd: boolean): number | undefined {
+  if (/^x$/i.test(format) && date && Number.isFinite(Number(date))) {
+    // The renderer takes a start for milliseconds whatever the format says.
+    const inSeconds = format === 'X' && (isEnd || !/^\d+$/.test(date))
+    return (Number(date) * (inSeconds ? 1000 : 1)) / dayMs
+  }
+  const [year] = /\d{4}/.exec(date.slice(Math.max(0, format.indexOf('YYYY')))) ?? /\d{4}/.exec(date) ?? []
+  return year ? (Number(year) - 1970) * daysOf.y! : undefined
+}
+
+/** With excluded days a plan is walked through day by day, task after task: for how many in all. */
+function walkedDays(lines: string[]): number {
+  const formats = lines.flatMap((line) => /^\s*dateFormat\s+([^#]*)/i.exec(line)?.[1]!.trim() ?? [])
+  const format = formats.at(-1) ?? ''
+  const tasks = lines.flatMap((line) => {
+    const [, times] = /:(.*)/.exec(line) ?? []
+    if (!times) return []
+    const [end = '', start = ''] = times.split(',').reverse()
+    return { end: end.trim(), start: dayOf(start.trim(), format, false) }
+  })
+  const starts = [Date.now() / dayMs, ...tasks.flatMap(({ start }) => start ?? [])]
+  const [first, last] = [Math.min(...starts), Math.max(...starts)]
+
+  // What begins or ends with another task may reach as far as any of them.
+  return sum(
+    tasks.map(({ end, start = first }) => {
+      const [, amount, unit] = /^(\d+(?:\.\d+)?)(ms|[smhdwMy])$/.exec(end) ?? []
+      if (unit) return Number(amount) * daysOf[unit]!
+      if (isoDate.test(end)) return 0 // taken as it is
+      return Math.max(0, (dayOf(end, format, true) ?? (/^until\s/.test(end) ? last : start)) - start)
+    }),
+  )
 }
 
 /** Answers whether drawing the source would take longer than anybody waits. */
@@ -44,7 +73,7 @@ export function isTooLarge(source: string): boolean {
     const places = lines.flatMap((line) => line.split(':')[0]!.match(/\d+/g) ?? [])
     if (sum(places.map(Number)) > mostBits * 10 || places.some((place) => Number(place) > mostBits)) return true
   } else if (kind === 'gantt' && lines.some((line) => /^\s*excludes\s/i.test(line))) {
-    if (sum(lines.map(plannedDays)) > mostDays) return true
+    if (walkedDays(lines) > mostDays) return true
   }
   return items > (mostItemsOf[kind] ?? mostItems)
 }
