@@ -23,10 +23,14 @@ class Learner {
   static async start(server: Server, name: string, knows: boolean) {
     const id = server.do.program!(name)
     const learner = new Learner(await Device.login(server), id, knows)
-    const { entries } = await learner.device.ask('POST', `/sync/programs/${id}/snapshot`, {})
-    const { data } = JSON.parse(entries[0])
-    await learner.act('start_cycle', { preparedCycleId: data.preparedCycle.route.cycle.id })
+    const { preparedCycle } = await learner.read()
+    await learner.act('start_cycle', { preparedCycleId: preparedCycle.route.cycle.id })
     return learner
+  }
+
+  async read() {
+    const { entries } = await this.device.ask('POST', `/sync/programs/${this.id}/snapshot`, {})
+    return (this.document = JSON.parse(entries[0]).data)
   }
 
   async act(action: string, payload: object = {}) {
@@ -70,7 +74,19 @@ class Learner {
     if (item.quiz && !item.quiz_confirmed_at) {
       await this.act('confirm_study', { ...place, responseKind: 'unknown', selectedItemIds: [] })
     }
+    const step = study.current_ai
+    if (step?.required && !step.completed) await this.advise(item)
     await this.act('complete_study', place)
+  }
+
+  /** Lets the AI read a note. */
+  async advise(item: any) {
+    const { study } = this.document
+    const note = { runId: study.id, itemId: item.id, cardId: item.card_id, contentVersion: 1 }
+    const { aiOperation } = await this.act('recommendation', { ...this.moduleOf(study.module_id), ...note })
+    const ask = () => this.device.ask('GET', `/sync/programs/${this.id}/ai/${aiOperation.id}`)
+    await ask()
+    return ask()
   }
 
   async rate() {
@@ -112,6 +128,11 @@ class Learner {
     if (action.kind === 'resume_module_program_study') return this.study()
     if (action.kind === 'resume_required_review') return this.rate()
     if (action.kind === 'open_notes_result_route') return this.notes()
+    if (route.final_assessment.state === 'awaiting_decision') {
+      const path = `/sync/programs/${this.id}/final-state/${route.cycle.id}`
+      this.document = { ...this.document, ...(await this.device.ask('GET', path)) }
+      return
+    }
     if (action.target.test_session_id) return this.test(action.target.test_session_id)
     throw new Error(`nothing to do: ${JSON.stringify(action)}`)
   }
@@ -128,7 +149,8 @@ test.each([
   ['biology', true, 5],
   ['biology', false, 1],
   ['memory', true, 5],
-  ['planets', false, 1],
+  ['planets', false, 2], // and 3 for the notes
+  ['moon', false, 1],
 ])('the program "%s" leads from its start to a grade (the answers are known: %s)', async (name, knows, grade) => {
   const learner = await Learner.start(server, name, knows)
   await learner.finish()
@@ -157,13 +179,8 @@ test('a learner may take back a known topic, ask the AI about a note and put a r
   }
   while (current().kind !== 'notes_ai') await learner.next()
 
-  const { study } = learner.document
   const [item] = current().items
-  const note = { ...learner.moduleOf(step.id), runId: study.id, itemId: item.id, cardId: item.card_id }
-  const { aiOperation } = await learner.act('recommendation', note)
-  const ask = () => learner.device.ask('GET', `/sync/programs/${learner.id}/ai/${aiOperation.id}`)
-  await ask()
-  expect(await ask()).toMatchObject({
+  expect(await learner.advise(item)).toMatchObject({
     programRecommendation: { cardId: item.card_id, assessment: { completed: true } },
   })
 
@@ -178,12 +195,51 @@ test('a module that was updated begins anew and leads on', async () => {
   const learner = await Learner.start(server, 'biology', true)
   while (!learner.document.study) await learner.next()
   await server.do.updateModule!(learner.id)
-  const { entries } = await learner.device.ask('POST', `/sync/programs/${learner.id}/snapshot`, {})
-  learner.document = JSON.parse(entries[0]).data
+  await learner.read()
   const { primary_action: action } = learner.document.route
   expect(action).toMatchObject({ kind: 'start_updated_module', available: true })
   await learner.act('start_updated_module', learner.moduleOf(action.target.module_id))
   await learner.finish()
+})
+
+test('a closed module ends the way until it opens, and the next cycle is prepared', async () => {
+  const learner = await Learner.start(server, 'calendar', true)
+  while (learner.document.route.summary.completed_modules === 0) await learner.next()
+  expect(learner.document.route.transition).toMatchObject({
+    completed: { kind: 'diagnostic' },
+    next: { available: false },
+  })
+  await server.do.openModule!(learner.id)
+  await learner.read()
+  await learner.finish()
+  const { preparedCycle, route } = await learner.read()
+  expect(preparedCycle.previous).toBe(route.cycle.id)
+  await learner.act('repeat_cycle', { preparedCycleId: preparedCycle.route.cycle.id })
+  await learner.finish()
+})
+
+test('devices hear what no longer fits, and that a pause is already over', async () => {
+  const learner = await Learner.start(server, 'memory', true)
+  while (!learner.document.route.transition) await learner.next()
+  const { route } = learner.document
+  const edit = (action: string, payload: object) =>
+    learner.device.edit('program_learning', learner.id, action, {
+      ...{ programParticipationId: learner.id, cycleId: route.cycle.id, ...payload },
+    })
+  const { id: transitionId, revision, next } = route.transition
+  const onward = { transitionId, revision, decision: 'continue' }
+  const preparedStudy = { runId: newId(), sections: [] }
+  expect(await edit('resolve_transition', { ...onward, preparedStudy })).toMatchObject({
+    code: 'program_study_definition_changed',
+  })
+  await learner.next()
+  expect(await edit('resolve_transition', onward)).toMatchObject({
+    ...{ status: 'applied', program: { transition: { stale: true, id: transitionId } } },
+  })
+  await server.do.updateModule!(learner.id)
+  const { study } = learner.document
+  const item = { runId: study.id, itemId: study.progress_item_id, ...learner.moduleOf(next.target.module_id) }
+  expect(await edit('complete_study', item)).toMatchObject({ status: 'conflict', code: 'program_module_updated' })
 })
 
 test('a download stays current while its own device learns, and is read again after another one did', async () => {

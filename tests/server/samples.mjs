@@ -1,4 +1,4 @@
-// Something to learn for whoever starts the server by hand: an own deck, one of the catalog and two programs.
+// Something to learn for whoever starts the server by hand: an own deck, one of the catalog and four programs.
 import { box, card, diagram, formula, line, table, text } from '../../config/onboarding/layout.mjs'
 import { newId } from './account/ids.mjs'
 
@@ -158,5 +158,5 @@ export async function addSamples(server) {
     await change('card', each.id, { bundle: { ...each, deckId: deck, assets: [], links: [] }, assetRefs: [] })
   }
   await server.do.catalogDeck({ title: 'Солнечная система', description: 'Восемь планет.', cards: planets })
-  for (const name of ['memory', 'planets']) server.do.program(name)
+  for (const name of ['memory', 'planets', 'moon', 'calendar']) server.do.program(name)
 }

@@ -11,7 +11,7 @@ const WORKSPACE_LIMIT = 10
 const iso = (seconds) => new Date(seconds * 1000).toISOString()
 const each = (value) => Object.fromEntries(types.map((type) => [type, value]))
 
-const stateOf = (service) => (service.ai ??= { operations: new Map(), keys: new Map() })
+const stateOf = (service) => (service.ai ??= { operations: new Map(), keys: new Map(), failing: 0 })
 const isActive = ({ status }) => status === 'queued' || status === 'running'
 const operationsOf = (service, workspace) =>
   [...stateOf(service).operations.values()].filter((operation) => operation.workspace_id === workspace.id)
@@ -108,8 +108,8 @@ function requestKey({ service, workspace, body }) {
   return { data: { key, expires_at: iso(expires) } }
 }
 
-/** What devices see; the snapshot stays here. */
-export const view = ({ snapshot: _, ...operation }) => operation
+/** What devices see; the rest stays here. */
+export const view = ({ snapshot: _, fails: __, ...operation }) => operation
 
 const repeatScope = (snapshot) =>
   snapshot?.selection || snapshot?.target
@@ -158,7 +158,9 @@ export function enqueue(
     source: { title: snapshot?.metadata?.card_title ?? '', available: true, reason: null, target: complete },
     request_decision: null,
     snapshot,
+    fails: stateOf(service).failing > 0,
   }
+  if (operation.fails) stateOf(service).failing--
   stateOf(service).operations.set(operation.id, operation)
   return operation
 }
@@ -245,10 +247,18 @@ function operationOf({ service, workspace, params }) {
 
 const ended = { can_cancel: false, can_remove_from_history: true }
 
+const failure = {
+  code: 'ai_assessment_render_unavailable',
+  message: 'Сервис снимков временно недоступен. Повторите запуск позже.',
+}
+
 /** Each look takes the work one step further. */
 export function advance(operation, neighbours) {
   if (operation.status === 'queued') Object.assign(operation, { status: 'running', can_cancel: false })
-  else if (operation.status === 'running') {
+  else if (operation.status === 'running' && operation.fails) {
+    const error = { error_code: failure.code, error: failure }
+    Object.assign(operation, { status: 'failed', units_state: 'released' }, error, ended)
+  } else if (operation.status === 'running') {
     const spent = { status: 'completed', units_state: null, units_spent: operation.unit_price }
     Object.assign(operation, spent, ended, answerOf(operation, neighbours))
   }
@@ -346,6 +356,10 @@ export const routes = [
 ]
 
 export const actions = {
+  /** So many operations, of those that are started next, fail. */
+  failAi(service, count = 1) {
+    stateOf(service).failing = count
+  },
   /** Changes an operation as a test wants it: {status: 'failed', error_code: …}, {result: …}. */
   ai(service, id, patch) {
     const operation = stateOf(service).operations.get(id)

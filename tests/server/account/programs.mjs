@@ -4,9 +4,19 @@ import { contentsOf, downloadPage, entryOf, manifestOf, thumbnailsOf } from './d
 import { newId } from './ids.mjs'
 import { learningRecords } from './learning/records.mjs'
 import { acceptCard } from './material.mjs'
-import { answer, reviewQueueOf, updateModule } from './programs/answers.mjs'
+import { engines } from './engines.mjs'
+import {
+  answer,
+  concludeFinal,
+  noteCompletion,
+  openModule,
+  renewPrepared,
+  reviewQueueOf,
+  updateModule,
+} from './programs/answers.mjs'
 import { makeProgram } from './programs/build.mjs'
 import { contents } from './programs/contents.mjs'
+import { followFinalCheck, noteVersions } from './programs/noteChecks.mjs'
 import { applied, conflict, rejected } from './push.mjs'
 import { Refusal } from './routing.mjs'
 import { readCursor } from './snapshots.mjs'
@@ -23,7 +33,11 @@ const STATE = ['route', 'study', 'tests', 'review', 'reviewQueue', 'notesStudy',
  * @property {Workspace} home  its decks, cards and routes, numbered along with the learner's workspace
  * @property {any} data  what never changes of its document
  * @property {any} document  where the learner is
- * @property {any} prepared  the material of the present cycle
+ * @property {any} prepared  the material of the present cycle, or of the first one
+ * @property {any} following  that of the next cycle, once the present one is completed
+ * @property {{checksNotes: boolean, onlineFinal: boolean, mustReview: boolean}} rules  see programs/build.mjs
+ * @property {number} deferrals  reviews put off in a row
+ * @property {Map<string, any>} resolved  the pauses that are over
  * @property {Function} respond  see `actions.program`
  * @property {number} material  grows with every change that devices have to download
  * @property {{at: number, device: string}[]} acts  who acted when
@@ -36,7 +50,7 @@ const STATE = ['route', 'study', 'tests', 'review', 'reviewQueue', 'notesStudy',
 const programsOf = (workspace) => (workspace.programs.all ??= new Map())
 const state = (document) => Object.fromEntries(STATE.map((name) => [name, document[name] ?? null]))
 
-function install(service, user, { id, entities, data, finalTest }, respond) {
+function install(service, user, { id, entities, data, prepared, rules }, respond) {
   const { workspace } = user
   const home = new Workspace(id, data.summary.title, service)
   // Devices keep the numbers of both in one place.
@@ -49,8 +63,8 @@ function install(service, user, { id, entities, data, finalTest }, respond) {
   const installedAt = new Date(service.now() * 1000).toISOString()
   Object.assign(data.summary, { installed_at: installedAt, last_activity_at: installedAt })
   const program = {
-    ...{ id, home, data, finalTest, respond, material: 1, acts: [], issued: new Map(), denied: false },
-    prepared: structuredClone(data.preparedCycle),
+    ...{ id, home, data, prepared, rules, respond, material: 1, acts: [], issued: new Map(), denied: false },
+    ...{ following: null, deferrals: 0, resolved: new Map() },
     document: { ...state(data), learnedCards: data.learnedCards ?? {} },
     acted(session) {
       const time = new Date(service.now() * 1000).toISOString()
@@ -101,7 +115,9 @@ function programEntry(user, program) {
     status: 'ready',
   }))
   const summary = { ...summaryOf(program), decks }
-  const all = { ...data, ...document, summary, timezone: user.timezone }
+  const cycle = program.following ?? program.prepared
+  const preparedCycle = program.rules.onlineFinal ? { ...cycle, final: null } : cycle
+  const all = { ...data, ...document, preparedCycle, summary, timezone: user.timezone }
   return recordOf({ kind: 'program', id, deckId: '', action: 'upsert', revision: home.sequence || material, data: all })
 }
 
@@ -173,8 +189,10 @@ function recommendation(context) {
   const seen = advance(operation)
   const { study, route } = program.document
   const [item, step] = Object.entries(study?.aiSteps ?? {}).find(([, each]) => each.operation_id === operation.id) ?? []
-  if (seen.status !== 'completed' || !item) return seen
-  const assessment = { ...step, completed: true, status: 'completed', result_operation_id: operation.id }
+  if (['queued', 'running'].includes(seen.status) || !item) return seen
+  const isDone = seen.status === 'completed'
+  const found = isDone && { completed: true, result_operation_id: operation.id }
+  const assessment = { ...step, status: seen.status, ...found }
   study.aiSteps[item] = assessment
   if (study.current_item_id === item) study.current_ai = assessment
   return {
@@ -183,10 +201,20 @@ function recommendation(context) {
   }
 }
 
-function finalState(context) {
-  const { document } = readable(context)
+async function finalState(context) {
+  const program = readable(context)
+  const { document } = program
   const final = document.tests?.findLast(({ data }) => data.kind === 'program_final')
   if (!final || document.route?.cycle.id !== context.params.cycle) throw new Refusal(404)
+  const { final_assessment: assessment } = document.route
+  if (assessment.ai.items.length > 0 && assessment.state !== 'completed') {
+    followFinalCheck(context.service, assessment)
+    if (concludeFinal(await engines(), program, document)) {
+      noteCompletion(program, document)
+      context.workspace.next()
+      program.acted(context.session)
+    }
+  }
   return { route: document.route, sessionId: final.id }
 }
 
@@ -219,6 +247,16 @@ async function act(push) {
   return applied(revision, { program: result })
 }
 
+/** The final check reads the notes as they are when it begins. */
+function notesChanged(program) {
+  if (!program.rules.checksNotes) return
+  const routes = [program.prepared, program.following, program.document].map((holder) => holder?.route)
+  for (const route of routes) {
+    const ai = route?.final_assessment.ai
+    if (ai?.items.length === 0) ai.card_versions = noteVersions(program)
+  }
+}
+
 /** Notes of a program are cards of its own deck: devices read them with the program, never in the log. */
 function writeNote({ service, workspace, envelope }) {
   const { id, action, payload, baseRevision } = envelope
@@ -232,7 +270,11 @@ function writeNote({ service, workspace, envelope }) {
   if (action !== 'create' && !known) return rejected('missing')
   if (known && (baseRevision ?? 0) < known.edited) return conflict('server_revision_changed')
   program.material++
-  if (action === 'delete') return applied(home.remove(known).revision)
+  if (action === 'delete') {
+    const { revision } = home.remove(known)
+    notesChanged(program)
+    return applied(revision)
+  }
 
   const { bundle, assetRefs, extras } = acceptCard({ service, workspace }, id, payload, known?.data)
   const place = { cardKey: id, createdAt: service.now(), linksVersion: 1, sortOrder: home.all('card', deckId).length }
@@ -241,6 +283,7 @@ function writeNote({ service, workspace, envelope }) {
     ...{ kind: 'card', id, deckId, action: 'upsert' },
     data: { ...place, programNote: free, ...known?.data, editorRevision: workspace.sequence + 1, bundle, assetRefs },
   })
+  notesChanged(program)
   if (known) return applied(card.revision, extras)
   const [route] = home.all('route', deckId)
   const item = { id: newId(), cardId: id }
@@ -249,6 +292,15 @@ function writeNote({ service, workspace, envelope }) {
 }
 
 export const kinds = { program_learning: act, program_note: writeNote }
+
+async function changeMaterial(service, id, name = 'anna@example.org', change) {
+  const { workspace } = service.user(name)
+  const program = programsOf(workspace).get(id)
+  await change(program)
+  program.material++
+  workspace.next()
+  program.acted(null)
+}
 
 export const actions = {
   /**
@@ -261,15 +313,18 @@ export const actions = {
     return install(service, service.user(name), made, respond)
   },
   /** Replaces the module that the learner is in by a newer one; devices hear of it when they synchronise. */
-  async updateModule(service, id, name = 'anna@example.org') {
-    const { workspace } = service.user(name)
-    const program = programsOf(workspace).get(id)
-    await updateModule(program)
-    program.material++
-    workspace.next()
-    program.acted(null)
+  updateModule: (service, id, name) => changeMaterial(service, id, name, updateModule),
+  /** Opens the modules that were closed. */
+  openModule: (service, id, name) => changeMaterial(service, id, name, openModule),
+  /** Replaces all questions and lessons that the learner hasn't begun: what a device has begun offline is refused. */
+  renewProgram: (service, id, name) => changeMaterial(service, id, name, renewPrepared),
+  denyProgram(service, name, id, denied = true) {
+    programsOf(service.user(name).workspace).get(id).denied = denied
   },
-  denyProgram(service, name, id) {
-    programsOf(service.user(name).workspace).get(id).denied = true
+  /** The user's programs, the one that was last worked in first. */
+  programs(service, name = 'anna@example.org') {
+    const last = ({ acts }) => acts.at(-1)?.at ?? 0
+    const all = [...programsOf(service.user(name).workspace).values()].sort((a, b) => last(b) - last(a))
+    return all.map(({ id, data }) => ({ id, title: data.summary.title }))
   },
 }

@@ -78,6 +78,26 @@ function improvement(snapshot) {
   }
 }
 
+const verdicts = {
+  covered: ['Сказано своими словами и по делу.', null],
+  partial: ['Сказано в общих чертах.', 'Добавьте пример или число.'],
+  missing: ['В карточке об этом пока ничего нет.', 'Допишите об этом одно-два предложения.'],
+}
+const accuracy = { key: 'accuracy', requirement: 'Точность' }
+
+/** A program's note gets better with every edit; any other card is good already. */
+function assessmentOf(note, isFinal) {
+  const requirements = note?.assignment?.aspects ?? [accuracy]
+  const edits = note ? note.contentVersion - 1 : Infinity
+  const aspects = requirements.map((requirement, at) => {
+    const isLast = at === requirements.length - 1
+    const status = edits > 1 || (edits === 1 && !isLast) ? 'covered' : edits === 1 || at === 0 ? 'partial' : 'missing'
+    const [comment, next_action] = verdicts[status]
+    return { ...requirement, status, comment, next_action }
+  })
+  return { grade: isFinal ? Math.min(5, 3 + edits) : null, aspects, next_actions: [], sources: [] }
+}
+
 const answers = {
   suggest_recall_questions: ({ parameters }) => ({
     result: {},
@@ -128,23 +148,8 @@ const answers = {
   fill_table_cell: (operation) => ({ ...rewritten(operation), suggestions: suggested({ text: 'Значение' }) }),
   suggest_card_links: ({ snapshot }, neighbours) => links(snapshot, neighbours),
   suggest_improvement: ({ snapshot }) => improvement(snapshot),
-  evaluate_card: () => ({
-    result: {
-      assessment: {
-        grade: null,
-        aspects: [
-          {
-            key: 'accuracy',
-            requirement: 'Точность',
-            status: 'covered',
-            comment: 'Ошибок нет.',
-            next_action: null,
-          },
-        ],
-        next_actions: [],
-        sources: [],
-      },
-    },
+  evaluate_card: ({ snapshot, parameters }) => ({
+    result: { assessment: assessmentOf(snapshot?.note, parameters?.mode === 'final') },
     suggestions: [],
   }),
   evaluate_deck: () => ({ result: { deck_assessment: coverage }, suggestions: [] }),

@@ -1,9 +1,10 @@
 // What a program makes of each action of its learner: the same that devices predict, by the same rules.
-import { enqueue, view } from '../ai.mjs'
+import { view } from '../ai.mjs'
 import { engines } from '../engines.mjs'
 import { newId } from '../ids.mjs'
 import { addRating, checkedRating, reviewOf, reviewRecords } from '../learning/reviews.mjs'
 import { actionOf, beginRun } from '../learning/study.mjs'
+import { checkNote, isCurrentNote, notesResult, noteVersions, startFinalCheck } from './noteChecks.mjs'
 
 /** Thrown for what the program can't do any more; devices know the codes. */
 class Outdated extends Error {}
@@ -70,13 +71,15 @@ function openTest(document, prepared, at) {
   document.tests.push(test)
 }
 
-function openDiagnostic({ prepared }, document, moduleId, at, expected) {
+const isAsPrepared = (test, expected) =>
+  !expected || (expected.sessionId === test?.id && expected.checksum === test.checksum)
+
+function openDiagnostic({ prepared }, document, moduleId, { at, preparedDiagnostic }) {
   const { steps, primary_action: action } = document.route
   const step = steps.find(({ id }) => id === moduleId)
   const fits = (each) => each.moduleId === moduleId && each.moduleVersion === step?.module_version
   const test = prepared.diagnostics.find(fits)?.test
-  const asPrepared = !expected || (expected.sessionId === test?.id && expected.checksum === test.checksum)
-  require(test && asPrepared, 'program_diagnostic_definition_changed')
+  require(test && isAsPrepared(test, preparedDiagnostic), 'program_diagnostic_definition_changed')
   openTest(document, test, at)
   step.diagnostic_session_id = test.id
   for (const each of step.steps) if (each.kind === 'module_diagnostic') each.status = 'in_progress'
@@ -87,36 +90,49 @@ function openDiagnostic({ prepared }, document, moduleId, at, expected) {
   return test.id
 }
 
-function openFinal({ finalTest }, document, at) {
+function openFinal(program, document, { at, preparedFinal, finalAi, aiInputs, ...payload }, push) {
   const { route } = document
-  require(route.cycle.status === 'final_due', 'program_final_definition_changed')
+  const { final: finalTest } = program.prepared
+  const isPrepared = route.cycle.status === 'final_due' && isAsPrepared(finalTest, preparedFinal)
+  require(isPrepared, 'program_final_definition_changed')
+  const assessment = route.final_assessment
+  const isNew = !document.tests.some(({ id }) => id === finalTest.id)
+  if (isNew && program.rules.checksNotes && (assessment.ai.included || finalAi?.enabled)) {
+    const isCurrent = ([card, version]) => isCurrentNote(program, card, version, payload)
+    require(Object.entries(aiInputs ?? {}).every(isCurrent), 'program_ai_snapshot_changed')
+    assessment.ai.card_versions = noteVersions(program)
+    startFinalCheck(program, push, assessment)
+  }
   openTest(document, finalTest, at)
   const action = route.primary_action
   if (action.kind === 'start_final_assessment') {
     const target = { ...action.target, test_session_id: finalTest.id }
     Object.assign(action, { kind: 'resume_final_assessment', label: 'Продолжить итоговую проверку', target })
   }
-  route.final_assessment.test_status = 'active'
+  assessment.test_status = 'active'
   const step = route.steps.find(({ kind }) => kind === 'final_assessment')
   Object.assign(step, { session_id: finalTest.id, status: 'in_progress' })
   return finalTest.id
 }
 
-function openStudy(rules, program, document, moduleId) {
+function openStudy(rules, program, document, moduleId, { preparedStudy }) {
   const started = rules.startPreparedStudy(projectionOf(program, document), moduleId)
-  require(started, 'program_study_definition_changed')
+  const isPrepared = started && (!preparedStudy || preparedStudy.runId === started.run.id)
+  require(isPrepared, 'program_study_definition_changed')
   document.route = started.route
   document.study = settled(started.run)
   return started.run.id
 }
 
 /** Goes where an action leads: starts what isn't started yet. Answers the destination. */
-function follow(rules, program, document, next, at) {
+function follow({ rules, program, document, payload, push }, next) {
   const { route } = document
   route.primary_action = structuredClone(next)
-  if (next.kind === 'start_module_diagnostic') openDiagnostic(program, document, next.target.module_id, at)
-  if (next.kind === 'start_final_assessment') openFinal(program, document, at)
-  if (next.kind === 'start_module_program_study') openStudy(rules, program, document, next.target.module_id)
+  if (next.available) {
+    if (next.kind === 'start_module_diagnostic') openDiagnostic(program, document, next.target.module_id, payload)
+    if (next.kind === 'start_final_assessment') openFinal(program, document, payload, push)
+    if (next.kind === 'start_module_program_study') openStudy(rules, program, document, next.target.module_id, payload)
+  }
   if (next.kind === 'open_notes_result_route') document.notesStudy ??= structuredClone(program.prepared.notes)
   const destination = destinationOf(document.route.primary_action)
   document.route.primary_action = document.route.resume_destination = destination
@@ -124,30 +140,36 @@ function follow(rules, program, document, next, at) {
 }
 
 /** Leaves a pause or an open review behind and goes on. */
-function goOn(rules, program, document, at) {
+function goOn(context) {
+  const { rules, program, document } = context
   const { route, next } = rules.nextDestination(projectionOf(program, document), document.route)
   const { study } = document
   const resumed = study?.status === 'review_due' ? rules.resumeRun(study) : study && { ...study, transition: null }
   Object.assign(document, { route: { ...route, transition: null }, study: settled(resumed), review: null })
-  return { next, destination: follow(rules, program, document, next, at) }
+  return { next, destination: follow(context, next) }
 }
 
 /** Puts a pause, and the review it may offer, where devices look for them. */
-function pause(document, boundary) {
+function pause({ rules, deferrals }, document, boundary) {
   if (!boundary) return
   const { route, transition, checkpoint } = boundary
+  if (checkpoint) {
+    checkpoint.can_defer = !rules.mustReview
+    // The route's transition is the same one.
+    Object.assign(transition.review_offer, { can_defer: !rules.mustReview, consecutive_deferrals: deferrals })
+  }
   document.route = route
   if (checkpoint) document.review = { ...checkpoint, transition }
   if (document.study) document.study = { ...document.study, transition }
 }
 
+/** Keys are ids, too. */
 const replaceIds = (value, ids) =>
-  JSON.parse(JSON.stringify(value), (_, each) => (typeof each === 'string' ? (ids.get(each) ?? each) : each))
+  JSON.parse(JSON.stringify(value).replace(/(?<=")[0-9A-Z]{26}(?=")/g, (id) => ids.get(id) ?? id))
 
 /** New ids for what a learner works on. */
-function newIds(tests, studies, others = []) {
+function newIds(tests, studies) {
   const own = [
-    ...others,
     ...tests.flatMap((test) => [test.id, ...test.data.snapshot.attempts.map(({ id }) => id)]),
     ...studies.flatMap(({ id, sections }) => [
       ...[id, ...sections.map((section) => section.id)],
@@ -157,23 +179,36 @@ function newIds(tests, studies, others = []) {
   return new Map(own.map((id) => [id, newId()]))
 }
 
-/** A new pass through the same material: everything the learner works on gets ids of its own. */
-function renew(program, cycles) {
-  const { diagnostics, studies, route } = program.prepared
-  const ids = newIds([...diagnostics.map(({ test }) => test), program.finalTest], studies, [route.cycle.id])
-  // Keys of the AI steps are ids, too.
-  for (const study of studies) {
-    study.ai = Object.fromEntries(Object.entries(study.ai).map(([item, step]) => [ids.get(item), step]))
-  }
-  program.prepared = replaceIds(program.prepared, ids)
-  program.finalTest = replaceIds(program.finalTest, ids)
-  program.prepared.route.cycles.push(...cycles)
+/** The next pass through the same material: everything the learner works on gets ids of its own. */
+export function prepareNext(program, { cycle, cycles }) {
+  const { diagnostics, studies, final, route } = program.prepared
+  const ids = newIds([...diagnostics.map(({ test }) => test), final], studies).set(route.cycle.id, newId())
+  const next = replaceIds({ ...program.prepared, previous: null }, ids)
+  next.previous = cycle.id
+  next.route.cycles = [next.route.cycles[0], ...structuredClone(cycles)]
+  next.route.final_assessment.ai.card_versions = program.rules.checksNotes ? noteVersions(program) : {}
+  program.following = next
+  program.material++
+}
+
+/** Other questions and lessons for all that the learner hasn't begun. */
+export function renewPrepared(program) {
+  const { document, prepared } = program
+  const begun = new Set([document.study?.id, ...(document.tests ?? []).map(({ id }) => id)])
+  const isOpen = ({ id }) => !begun.has(id)
+  const tests = [...prepared.diagnostics.map(({ test }) => test), prepared.final].filter(isOpen)
+  const ids = newIds(tests, prepared.studies.filter(isOpen))
+  if (!document.route) ids.set(prepared.route.cycle.id, newId())
+  program.prepared = replaceIds(prepared, ids)
+  if (program.following && document.route) prepareNext(program, document.route)
 }
 
 function openCycle(program, document, at) {
   const route = structuredClone(program.prepared.route)
   route.cycle.started_at = route.cycles[0].started_at = at
   Object.assign(document, { route, tests: [], study: null, review: null, notesStudy: null })
+  program.deferrals = 0
+  program.resolved.clear()
 }
 
 function startCycle({ program, document, payload, at }) {
@@ -184,40 +219,65 @@ function startCycle({ program, document, payload, at }) {
 }
 
 function repeatCycle({ program, document, payload, at }) {
-  // Only the first cycle is prepared for devices.
-  require(document.route && !payload.preparedCycleId, 'program_cycle_definition_changed')
-  renew(program, document.route.cycles)
+  const { following } = program
+  const expected = payload.preparedCycleId ?? following?.route.cycle.id
+  require(following && expected === following.route.cycle.id, 'program_cycle_definition_changed')
+  Object.assign(program, { prepared: following, following: null })
+  // A device that didn't know of it has to learn what it can do offline.
+  if (!payload.preparedCycleId) program.material++
   openCycle(program, document, at)
 }
+
+const currentModule = (route) =>
+  route?.steps.find(({ kind, order }) => kind === 'module' && order === route.cycle.current_module_order)
 
 /** Offers the learner's present module anew, as after a change of its material. */
 export async function updateModule(program) {
   const rules = await engines()
-  const { document } = program
+  const { document, prepared } = program
   const { route } = document
-  const step = route.steps.find(({ kind, order }) => kind === 'module' && order === route.cycle.current_module_order)
+  const step = currentModule(route)
+  if (!step) throw new Error('The learner is in no module.')
   const { deckId } = program.data.bindings.modules.find(({ id }) => id === step.id)
+  const isOwn = ({ moduleId }) => moduleId === step.id
+  const diagnostic = prepared.diagnostics.find(isOwn)
+  const study = prepared.studies.find(isOwn)
+  const ids = newIds([diagnostic.test], [study])
+  const version = step.module_version + 1
+  Object.assign(diagnostic, replaceIds(diagnostic, ids), { moduleVersion: version })
+  Object.assign(study, replaceIds(study, ids), { moduleVersion: version })
+  prepared.route.steps.find(({ id }) => id === step.id).module_version = version
+
   Object.assign(step, { update_pending: true, updated_deck_id: deckId })
   Object.assign(route, { transition: null, primary_action: null, resume_destination: null })
   Object.assign(document, { study: null, review: null })
   document.route = rules.nextDestination(projectionOf(program, document), route).route
 }
 
-function startUpdatedModule({ program, document, payload, at }) {
+/** A module that was closed can be entered. */
+export async function openModule(program) {
+  const rules = await engines()
+  const open = { availability: 'available', learning_route_availability: 'available', unavailable_reason: null }
+  const isClosed = ({ availability }) => availability === 'unavailable'
+  for (const step of program.prepared.route.steps.filter(isClosed)) Object.assign(step, open)
+  const { document } = program
+  const closed = document.route?.steps.filter(isClosed) ?? []
+  for (const step of closed) Object.assign(step, open)
+  const waits = closed.find(({ id }) => id === document.route.primary_action?.target.module_id)
+  if (!waits) return
+  const finished = document.route.steps.findLast(({ status }) => status === 'completed')
+  const { route, next } = rules.completeModule(projectionOf(program, document), document.route, finished.id)
+  document.route = { ...route, transition: null, primary_action: next, resume_destination: null }
+  if (document.study) document.study = { ...document.study, transition: null }
+}
+
+function startUpdatedModule({ program, document, payload }) {
   const { route } = document
   const step = route.steps.find(({ id }) => id === payload.moduleId)
   require(step?.update_pending, 'program_module_updated')
-  const { prepared } = program
-  const isOwn = ({ moduleId }) => moduleId === step.id
-  const diagnostic = prepared.diagnostics.find(isOwn)
-  const study = prepared.studies.find(isOwn)
-  const ids = newIds([diagnostic.test], [study])
-  study.ai = Object.fromEntries(Object.entries(study.ai).map(([item, each]) => [ids.get(item), each]))
-  const version = step.module_version + 1
-  Object.assign(diagnostic, replaceIds(diagnostic, ids), { moduleVersion: version })
-  Object.assign(study, replaceIds(study, ids), { moduleVersion: version })
+  const { moduleVersion } = program.prepared.diagnostics.find(({ moduleId }) => moduleId === step.id)
   const begun = { diagnostic_session_id: null, program_study_run_id: null, status: 'diagnostic_due' }
-  Object.assign(step, begun, { module_version: version, update_pending: false, updated_deck_id: null })
+  Object.assign(step, begun, { module_version: moduleVersion, update_pending: false, updated_deck_id: null })
   for (const each of step.steps) Object.assign(each, { status: 'locked', recovery_action: null })
   route.primary_action = {
     kind: 'start_module_diagnostic',
@@ -225,7 +285,7 @@ function startUpdatedModule({ program, document, payload, at }) {
     available: true,
     target: { cycle_id: route.cycle.id, module_id: step.id },
   }
-  return { sessionId: openDiagnostic(program, document, step.id, at) }
+  return { sessionId: openDiagnostic(program, document, step.id, payload) }
 }
 
 function studyStep(context) {
@@ -249,8 +309,21 @@ async function completeStudy({ rules, program, document, payload, at }) {
   const context = reviewContextOf(program, document)
   const outcome = await rules.completeSection(projection, run, payload.itemId, at, context)
   document.study = settled(outcome.run)
-  pause(document, outcome.boundary)
+  pause(program, document, outcome.boundary)
   return { runId: run.id }
+}
+
+/** With its notes graded as well, the program is completed. Answers whether that is so now. */
+export function concludeFinal(rules, program, document) {
+  const result = notesResult(document.route.final_assessment)
+  if (!result) return false
+  const test = document.tests.findLast(({ data }) => data.kind === 'program_final')
+  const route = rules.finalResult(projectionOf(program, document), rules.testFromEntry(test), true)
+  const final = { ...route.final_result, ...result }
+  Object.assign(route.cycles[0], { final_result: final })
+  route.final_assessment.ai_complete = true
+  document.route = { ...route, final_result: final }
+  return true
 }
 
 async function testAction({ rules, program, document, payload, at }) {
@@ -269,16 +342,26 @@ async function testAction({ rules, program, document, payload, at }) {
   test.revision++
   if (status === 'completed') {
     const projection = projectionOf(program, document)
-    if (test.data.kind === 'program_final') document.route = rules.finalResult(projection, state)
-    else pause(document, await rules.completeDiagnostic(projection, state, at, reviewContextOf(program, document)))
+    if (test.data.kind === 'program_final') {
+      document.route = rules.finalResult(projection, state)
+      concludeFinal(rules, program, document)
+    } else
+      pause(
+        program,
+        document,
+        await rules.completeDiagnostic(projection, state, at, reviewContextOf(program, document)),
+      )
   }
   return { testSessionId: test.id, testRevision: test.revision }
 }
 
-async function resolveTransition({ rules, program, document, payload, at }) {
+async function resolveTransition(context) {
+  const { rules, program, document, payload } = context
   const { route, review, study } = document
   const { transition } = route
   const isCurrent = transition?.id === payload.transitionId && transition.revision === payload.revision
+  const earlier = program.resolved.get(payload.transitionId)
+  if (!isCurrent && earlier) return { transition: { ...earlier, stale: true, transition: earlier } }
   require(isCurrent, 'program_study_item_not_current')
   let destination
   if (payload.decision === 'start_review') {
@@ -288,16 +371,20 @@ async function resolveTransition({ rules, program, document, payload, at }) {
     destination = destinationOf(rules.reviewAction(route, review.id))
     document.route = { ...route, transition: null, primary_action: destination, resume_destination: destination }
   } else {
-    ;({ destination } = goOn(rules, program, document, at))
+    ;({ destination } = goOn(context))
+    if (transition.review_offer) program.deferrals++
   }
   const resolved = { ...transition, state: 'resolved', decision: payload.decision, destination }
+  program.resolved.set(resolved.id, resolved)
   return { transition: { ...resolved, stale: false, transition: resolved } }
 }
 
-async function deferReview({ rules, program, document, payload, at }) {
+async function deferReview(context) {
+  const { rules, program, document, payload } = context
   const { review } = document
   require(review?.id === payload.checkpointId && review.can_defer, 'program_review_changed')
-  const { next, destination } = goOn(rules, program, document, at)
+  const { next, destination } = goOn(context)
+  program.deferrals++
   const completed = { kind: 'review', title: 'Повторение отложено', summary: 'Сделанные оценки сохранены.' }
   const boundary = `defer:${review.id}`
   const event = await rules.makeTransition(document.route, boundary, completed, next, null, 'review_deferred')
@@ -309,6 +396,7 @@ async function finishReview(rules, program, document) {
   const finished = await rules.finishReview(projectionOf(program, document), document.route, document.review)
   document.route = finished.route
   document.study = settled(finished.study)
+  program.deferrals = 0
 }
 
 /** Questions that were rated in the ordinary review leave the open checkpoint; without any it is over. */
@@ -351,7 +439,7 @@ async function rateCheckpoint({ rules, program, document, payload, push }) {
     remaining_count: items.length,
     completed_count: review.completed_count + 1,
     status: isOver ? 'completed' : 'in_progress',
-    can_defer: !isOver,
+    can_defer: review.can_defer && !isOver,
   }
   if (isOver) await finishReview(rules, program, document)
   return { reviewReceipt: receipt }
@@ -372,21 +460,18 @@ async function notesStudy({ rules, program, document, payload, at }) {
   notes.serverRevision = (notes.serverRevision ?? 0) + 1
   if (notes.state.completedAt) {
     const context = reviewContextOf(program, document)
-    pause(document, await rules.completeNotes(projectionOf(program, document), at, context))
+    pause(program, document, await rules.completeNotes(projectionOf(program, document), at, context))
   }
   return { notesRunId: notes.state.id, notesRevision: notes.serverRevision }
 }
 
-function recommendation({ document, payload, push }) {
+function recommendation({ program, document, payload, push }) {
   const { study } = document
   const step = study?.id === payload.runId && study.aiSteps[payload.itemId]
   require(step, 'program_study_item_not_current')
-  const target = { kind: 'card', card_id: payload.cardId }
-  const operation = enqueue(push.service, push, {
-    type: 'evaluate_card',
-    target,
-    parameters: { mode: 'recommendation' },
-  })
+  const { cardId, contentVersion } = payload
+  require(isCurrentNote(program, cardId, contentVersion, payload), 'program_ai_snapshot_changed')
+  const operation = checkNote(program, push, cardId, 'recommendation')
   study.aiSteps[payload.itemId] = { ...step, status: 'queued', operation_id: operation.id }
   document.study = settled(study)
   return { aiOperation: view(operation) }
@@ -395,14 +480,14 @@ function recommendation({ document, payload, push }) {
 const handlers = {
   start_cycle: startCycle,
   repeat_cycle: repeatCycle,
-  start_diagnostic: ({ program, document, payload, at }) => ({
-    sessionId: openDiagnostic(program, document, payload.moduleId, at, payload.preparedDiagnostic),
+  start_diagnostic: ({ program, document, payload }) => ({
+    sessionId: openDiagnostic(program, document, payload.moduleId, payload),
   }),
-  start_final: ({ program, document, at }) => ({ sessionId: openFinal(program, document, at) }),
+  start_final: ({ program, document, payload, push }) => ({ sessionId: openFinal(program, document, payload, push) }),
   start_study({ rules, program, document, payload }) {
     const { study } = document
     const isRunning = study?.module_id === payload.moduleId && study.status === 'active'
-    return { runId: isRunning ? study.id : openStudy(rules, program, document, payload.moduleId) }
+    return { runId: isRunning ? study.id : openStudy(rules, program, document, payload.moduleId, payload) }
   },
   restore_section({ rules, program, document, payload }) {
     const restored = rules.restoreSection(projectionOf(program, document), payload.moduleId, payload.sectionKey)
@@ -428,22 +513,34 @@ const handlers = {
     require(final?.data.status === 'completed', 'program_test_changed')
     document.route = rules.finalResult(projectionOf(program, document), rules.testFromEntry(final), true)
   },
-  retry_final_ai: () => ({}),
+  retry_final_ai({ program, document, push }) {
+    startFinalCheck(program, push, document.route.final_assessment)
+  },
   start_updated_module: startUpdatedModule,
 }
 
+/** A completed cycle is followed by the next one, which devices can begin offline. */
+export function noteCompletion(program, { route }) {
+  const isOver = route?.cycle.status === 'completed' && route.cycle.id === program.prepared.route.cycle.id
+  if (isOver && !program.following) prepareNext(program, route)
+}
+
 /** Answers the changed document with what the receipt says beside it, or the code of a refusal. */
-export async function answer(action, payload, document, { program, push }) {
+export async function answer(action, sent, document, { program, push }) {
   const rules = await engines()
-  const at = payload.at ?? new Date(push.service.now() * 1000).toISOString()
+  const at = sent.at ?? new Date(push.service.now() * 1000).toISOString()
+  const payload = { ...sent, at }
   const { route } = document
   try {
     require((payload.cycleId ?? null) === (route?.cycle.id ?? null), 'program_cycle_changed')
     const step = payload.moduleId && route?.steps.find(({ id }) => id === payload.moduleId)
     require(!payload.moduleId || step?.module_version === payload.moduleVersion, 'program_module_updated')
+    const isOutdated = currentModule(route)?.update_pending && action !== 'start_updated_module'
+    require(!isOutdated, 'program_module_updated')
     require(handlers[action], 'validation')
     await dropRated(rules, program, document)
     const extras = await handlers[action]({ rules, program, document, payload, at, push })
+    noteCompletion(program, document)
     return { ...document, ...extras }
   } catch (failure) {
     if (failure instanceof Outdated) return failure.message

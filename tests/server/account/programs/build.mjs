@@ -1,9 +1,17 @@
 // Makes a program out of its content: decks with cards, and the first cycle with everything prepared for work offline.
 //
-//   { title, description, number, modules: [{title, topics: [{key, title, cards: [card], note?}]}] }
+//   { title, description, number, modules: [{title, closed?, topics: [{key, title, cards: [card], note?}]}],
+//     finalCheck?, onlineFinal?, mustReview? }
 //
 // A card: {title, text, fact?: [in large, below it], recall?: {prompt, answer}, quiz?: {prompt, answers, why?}}, the right
-// answer first. A note, which the learner goes on writing: {title, text}. `number` keeps the ids of programs apart.
+// answer first. `number` keeps the ids of programs apart.
+//
+// A note, which the learner goes on writing: {title, text, requirements?: [what the AI looks for], question?: {prompt,
+// answer} to see whether the note answers it, check?}. `check` and `finalCheck` tell how the AI's check is offered, of one
+// note and of all of them at the end: {included?, required?, units?: its price}. Without `finalCheck` there is none.
+//
+// `closed`: why a module can't be entered yet. `onlineFinal`: the final test isn't prepared for work offline. `mustReview`:
+// reviews can't be put off.
 import { box, card, colored, line, sections, text } from '../../../../config/onboarding/layout.mjs'
 import { checksum } from '../canonical.mjs'
 import { definitionsOf, questionOf } from '../learning/definitions.mjs'
@@ -55,7 +63,7 @@ function answersOf(id, { answers, why = null }) {
 }
 
 function makeCard(id, deckId, content, color) {
-  const { title, recall, quiz } = content
+  const { title, recall, quiz, requirements } = content
   const entity = { kind: 'card', id: id('C'), deckId }
   const context = { kind: 'card' }
   const recallItems = recall ? [{ id: id('Q'), ...recall, context }] : []
@@ -71,7 +79,10 @@ function makeCard(id, deckId, content, color) {
     : []
   const meta = { source: 'api', tags: [] }
   const document = page(content, color)
-  const bundle = { id: entity.id, deckId, title, contentVersion: 1, document, meta, assets: [], recallItems, quizzes }
+  const aspects = requirements?.map((requirement, at) => ({ key: `aspect_${at + 1}`, requirement }))
+  const assignment = aspects ? { version: 2, aspects, sources: [] } : null
+  const parts = { document, meta, assignment, assets: [], recallItems, quizzes }
+  const bundle = { id: entity.id, deckId, title, contentVersion: 1, ...parts }
   return { ...entity, data: { cardKey: entity.id, linksVersion: 1, bundle, assetRefs: [] } }
 }
 
@@ -91,6 +102,9 @@ function makeDeck(id, title, makeCards) {
   const route = { kind: 'route', id: id('R'), deckId, data: structure }
   return { deck: { kind: 'deck', id: deckId, deckId, data: { ...about, editable: false } }, cards, route }
 }
+
+const isTested = (card) => card.data.bundle.quizzes.length > 0
+const quoteOf = ({ units }) => (units ? { version: '1', units } : null)
 
 const blankItem = (id, card, more) => ({
   id,
@@ -169,27 +183,30 @@ function makeStudy(id, module, topics) {
   })
   const sections = topics.flatMap((topic) => {
     const plain = (card) => blankItem(id('H'), card)
-    const tested = topic.cards.filter((card) => card.data.bundle.quizzes.length > 0)
-    const taught = [
-      section('learning', 'Изучение', topic, topic.cards.map(plain)),
-      section(
-        'test',
-        'Тест',
-        topic,
-        tested.map((card) => quizItem(id('H'), card)),
-      ),
-    ]
+    const taught = [section('learning', 'Изучение', topic, topic.cards.map(plain))]
+    const questions = topic.cards.filter(isTested).map((card) => quizItem(id('H'), card))
+    if (questions.length > 0) taught.push(section('test', 'Тест', topic, questions))
     if (!topic.note) return taught
-    const notes = section('notes', 'Карточки конспекта', topic, [plain(topic.note)])
-    const check = section('notes_ai', 'Проверка конспекта', topic, [plain(topic.note)])
-    const step = { required: false, included: true, completed: false, status: null }
-    ai[check.items[0].id] = { ...step, operation_id: null, result_operation_id: null }
-    return [...taught, notes, check]
+    const { question, check = { included: true } } = topic.noteContent
+    const notes = [section('notes', 'Карточки конспекта', topic, [plain(topic.note)])]
+    if (question) {
+      const item = blankItem(id('H'), topic.note, { recall: { id: id('Q'), ...question } })
+      notes.push(section('notes_check', 'Проверка конспекта', topic, [item]))
+    }
+    const reading = section('notes_ai', 'Проверка конспекта', topic, [plain(topic.note)])
+    ai[reading.items[0].id] = {
+      required: check.required ?? false,
+      included: check.included ?? false,
+      quote: quoteOf(check),
+      ...{ completed: false, status: null, operation_id: null, result_operation_id: null },
+    }
+    return [...taught, ...notes, reading]
   })
   return { id: id('X'), moduleId: module.id, moduleVersion: 1, skipped: [], ai, sections }
 }
 
-function makeStep(id, { module, title, topics }, order, isFirst) {
+function makeStep(id, { module, title, topics, content }, order, isFirst) {
+  const availability = content.closed ? 'unavailable' : 'available'
   const locked = { status: 'locked', availability: 'available', recovery_action: null }
   return {
     id: module,
@@ -198,9 +215,9 @@ function makeStep(id, { module, title, topics }, order, isFirst) {
     title,
     status: isFirst ? 'diagnostic_due' : 'locked',
     module_version: 1,
-    availability: 'available',
-    learning_route_availability: 'available',
-    unavailable_reason: null,
+    availability,
+    learning_route_availability: availability,
+    unavailable_reason: content.closed ?? null,
     update_pending: false,
     updated_deck_id: null,
     program_module_id: module,
@@ -210,7 +227,9 @@ function makeStep(id, { module, title, topics }, order, isFirst) {
       { id: id('S'), kind: 'module_diagnostic', status: isFirst ? 'available' : 'locked', availability: 'available' },
       ...topics.flatMap((topic) => [
         { id: id('S'), kind: 'learning', title: `${topic.title} · Изучение`, section_key: topic.key, ...locked },
-        { id: id('S'), kind: 'test', title: `${topic.title} · Тест`, section_key: topic.key, ...locked },
+        ...(topic.cards.some(isTested)
+          ? [{ id: id('S'), kind: 'test', title: `${topic.title} · Тест`, section_key: topic.key, ...locked }]
+          : []),
       ]),
     ],
   }
@@ -232,8 +251,9 @@ const candidate = (deck, card, item) => ({
   history: [],
 })
 
-/** @returns {{id: string, entities: any[], finalTest: any, data: any}} what `install` in programs.mjs takes */
-export function makeProgram({ title, description, number, modules }) {
+/** @returns {{id: string, entities: any[], prepared: any, data: any, rules: any}} what `install` in programs.mjs takes */
+export function makeProgram(content) {
+  const { title, description, number, modules, finalCheck, onlineFinal = false, mustReview = false } = content
   const id = idMaker(number)
   const participation = id('P')
   const cycle = id('Y')
@@ -262,37 +282,25 @@ export function makeProgram({ title, description, number, modules }) {
   const unusedNotes = [...notes.cards]
   for (const part of parts) {
     part.topics = part.content.topics.map(({ key, title, note }, at) => ({
-      ...{ key, title, cards: part.groups[at], note: note ? unusedNotes.shift() : null },
+      ...{ key, title, cards: part.groups[at], note: note ? unusedNotes.shift() : null, noteContent: note },
     }))
   }
 
-  const decks = [...parts, notes]
+  const hasNotes = notes.cards.length > 0
+  const decks = hasNotes ? [...parts, notes] : parts
+  const notesDeckId = hasNotes ? notes.deck.id : null
   const entities = ['deck', 'cards', 'route'].flatMap((kind) => decks.flatMap((made) => made[kind]))
   const cardOf = (card) => entities.find((entity) => entity.id === card)
   // The summary shows a later module's order as the number of its step.
   const first = parts.length > 1 ? 1 : 0
   const steps = [
     ...parts.map((part, at) => makeStep(id, part, first + at, at === 0)),
-    {
-      id: id('S'),
-      kind: 'final_notes',
-      order: first + parts.length,
-      title: 'Работа с конспектом',
-      status: 'locked',
-      route_id: notes.route.id,
-    },
-    {
-      id: id('S'),
-      kind: 'final_assessment',
-      order: first + parts.length + 1,
-      title: 'Итоговая проверка',
-      status: 'locked',
-      session_id: null,
-    },
-  ]
+    ...(hasNotes ? [{ kind: 'final_notes', title: 'Работа с конспектом', route_id: notes.route.id }] : []),
+    { kind: 'final_assessment', title: 'Итоговая проверка', session_id: null },
+  ].map((step, at) => ({ id: step.id ?? id('S'), order: first + at, status: 'locked', ...step }))
   const begun = { id: cycle, status: 'active', started_at: null, completed_at: null }
   const route = {
-    program: { id: participation, title, template_deck_id: notes.deck.id, access: { allowed: true } },
+    program: { id: participation, title, template_deck_id: notesDeckId, access: { allowed: true } },
     cycle: { ...begun, current_module_order: first, notes_phase: 'locked' },
     cycles: [{ ...begun, final_result: null }],
     steps,
@@ -311,11 +319,15 @@ export function makeProgram({ title, description, number, modules }) {
       test_result: null,
       can_finish_now: false,
       ai_complete: false,
-      ai: { included: false, items: [], completed: 0, card_versions: {} },
+      ai: {
+        included: finalCheck?.included ?? false,
+        quote: finalCheck ? quoteOf(finalCheck) : null,
+        ...{ items: [], completed: 0 },
+        card_versions: Object.fromEntries(finalCheck ? notes.cards.map((card) => [card.id, 1]) : []),
+      },
     },
     final_result: null,
   }
-  const nothing = { diagnostics: [], studies: [], notes: null, final: null, restorations: {} }
   const notesStudy = {
     routeId: notes.route.id,
     deckId: notes.deck.id,
@@ -328,6 +340,7 @@ export function makeProgram({ title, description, number, modules }) {
     serverRevision: null,
   }
   const prepared = {
+    ...{ version: 1, previous: null, route, restorations: {} },
     diagnostics: parts.map((part) => ({
       moduleId: part.module,
       moduleVersion: 1,
@@ -338,17 +351,18 @@ export function makeProgram({ title, description, number, modules }) {
       }),
     })),
     studies: parts.map((part) => makeStudy(id, { id: part.module }, part.topics)),
-    notes: notesStudy,
-  }
-  const final = {
-    kind: 'program_final',
-    route: { id: parts[0].route.id, title },
-    topics: parts.flatMap((part) => part.topics),
+    notes: hasNotes ? notesStudy : null,
+    final: makeTest(id('T'), () => id('B'), {
+      kind: 'program_final',
+      route: { id: parts[0].route.id, title },
+      topics: parts.flatMap((part) => part.topics),
+    }),
   }
   return {
     id: participation,
     entities,
-    finalTest: makeTest(id('T'), () => id('B'), final),
+    prepared,
+    rules: { checksNotes: Boolean(finalCheck), onlineFinal, mustReview },
     data: {
       summary: {
         id: participation,
@@ -360,14 +374,14 @@ export function makeProgram({ title, description, number, modules }) {
         description,
         status: 'active',
         route_status: 'not_started',
-        template_deck_id: notes.deck.id,
+        template_deck_id: notesDeckId,
         folder_id: null,
         access: { allowed: true, basis: 'owner', reason: null },
         decks_count: decks.length,
       },
       bindings: {
         publicationId: publication,
-        notesDeckId: notes.deck.id,
+        notesDeckId,
         modules: parts.map((part) => ({ id: part.module, deckId: part.deck.id })),
       },
       coverCardId: parts[0].cards[0].id,
@@ -377,8 +391,7 @@ export function makeProgram({ title, description, number, modules }) {
       review: null,
       reviewQueue: { entries: [], versions: { algorithm: 1, parameters: 1 } },
       notesStudy: null,
-      preparedLearning: nothing,
-      preparedCycle: { version: 1, previous: null, route, ...nothing, ...prepared },
+      preparedLearning: { diagnostics: [], studies: [], notes: null, final: null, restorations: {} },
       reviewCandidates: parts.flatMap(({ deck, cards }) =>
         cards.flatMap((card) => card.data.bundle.recallItems.map((item) => candidate(deck, card, item))),
       ),

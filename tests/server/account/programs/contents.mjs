@@ -1,5 +1,7 @@
 // Programs that tests work with, and people who start the server by hand.
+import { calendar } from './contents/calendar.mjs'
 import { memory } from './contents/memory.mjs'
+import { moon } from './contents/moon.mjs'
 import { planets } from './contents/planets.mjs'
 
 /** As small as a program can be: one card to learn, one to write. */
@@ -30,4 +32,4 @@ const biology = {
   ],
 }
 
-export const contents = { biology, memory, planets }
+export const contents = { biology, memory, planets, moon, calendar }
