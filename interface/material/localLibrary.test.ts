@@ -197,6 +197,17 @@ test('counts the quizzes of a route, a short test taking three of each section',
   })
 })
 
+test('without an account, the route that nobody made is known by its deck and cards', async () => {
+  library.decks = [deck('a'), deck('s', { kind: 'selection', cardIds: ['2', '1'] }), deck('empty')]
+  library.cards = [card('1', 'a', { createdAt: 2 }), card('2', 'a', { createdAt: 1 })]
+  const adapter = open({ identity: { installation_id: 'i', context_id: 'c' } })
+  for (const [id, items] of Object.entries({ a: ['2', '1'], s: ['2', '1'], empty: [] })) {
+    const { defaultRoute } = await adapter.getDeckStudy(id)
+    expect(defaultRoute).toMatchObject({ id, archiveKey: 'default', isDefault: true, implicit: true })
+    expect(defaultRoute!.items.map((item) => [item.id, item.cardId])).toEqual(items.map((card) => [card, card]))
+  }
+})
+
 const bundle = (more: Partial<CardBundle> = {}): CardBundle => ({
   id: 'c',
   title: 'Карточка',

@@ -279,7 +279,7 @@ export class LocalLibraryAdapter {
     const record =
       stored.find((route) => route.isDefault) ??
       (await this.downloadedDefaultRoute(index, deckId)) ??
-      (members.length ? implicitRoute(deckId, members) : undefined)
+      (members.length || !this.isAccount ? implicitRoute(deckId, members, !this.isAccount) : undefined)
     return {
       defaultRoute: record ? routeView(record, index, 0, true) : null,
       others: stored

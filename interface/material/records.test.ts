@@ -2,7 +2,11 @@ import { expect, it } from 'vitest'
 import { readSnapshot } from './records'
 
 it('reads a whole library from its table', () => {
-  const { cards, routes } = readSnapshot({
+  const { cards } = readSnapshot({
+    decks: [
+      { id: 's', cardIds: ['b'] },
+      { id: 't', cardIds: ['b'] },
+    ],
     cards: {
       columns: ['id', 'deckId', 'title', 'downloadOnly', 'tags', 'recallItemsCount', 'orientation'],
       decks: { d: ['Колода', 'line'] },
@@ -11,16 +15,9 @@ it('reads a whole library from its table', () => {
         ['b', 'd', 'Вторая', 1, null, null, null],
       ],
     },
-    routes: [
-      { id: 'd', deckId: 'd', isDefault: true, structure: { title: 'Все карточки', unsectionedItems: ['b', 'a'] } },
-    ],
   })
   expect(cards).toMatchObject([
-    { id: 'a', deckTitle: 'Колода', lineId: 'line', downloadOnly: false, tags: ['тег'], recallItemsCount: 2 },
-    { id: 'b', deckTitle: 'Колода', downloadOnly: true, tags: [], recallItemsCount: 0, orientation: 'landscape' },
-  ])
-  expect(routes[0]!.structure.unsectionedItems).toEqual([
-    { id: 'b', cardId: 'b' },
-    { id: 'a', cardId: 'a' },
+    { id: 'a', deckTitle: 'Колода', lineId: 'line', downloadOnly: false, tags: ['тег'], selectionsCount: 0 },
+    { id: 'b', deckTitle: 'Колода', downloadOnly: true, tags: [], orientation: 'landscape', selectionsCount: 2 },
   ])
 })

@@ -10,7 +10,6 @@ import type {
   ProgramRecord,
   RouteRecord,
   RouteStructure,
-  RouteStructureItem,
   Thumbnail,
 } from './types'
 
@@ -32,11 +31,13 @@ export function readCard(raw: Raw): CardRecord {
 }
 
 /**
- * A whole library comes as a table (see CardTable), and its default routes as bare lists of cards: with every name
- * written out, most of the time would go into handing the text over.
+ * A whole library comes as a table (see CardTable): with every name written out, most of the time would go into handing
+ * the text over.
  */
-function readCards(raw: Raw | undefined): CardRecord[] {
+function readCards(raw: Raw | undefined, materials: DeckRecord[]): CardRecord[] {
   if (!raw?.columns) return list(raw).map(readCard)
+  const selections = new Map<string, number>()
+  for (const { cardIds } of materials) for (const id of cardIds) selections.set(id, (selections.get(id) ?? 0) + 1)
   const { columns, decks, rows } = raw
   return rows.map((row: unknown[]) => {
     const card: Raw = {}
@@ -44,6 +45,7 @@ function readCards(raw: Raw | undefined): CardRecord[] {
     const [deckTitle, lineId] = decks[card.deckId]
     card.deckTitle = deckTitle
     card.lineId = lineId
+    card.selectionsCount = selections.get(card.id)
     return readCard(card)
   })
 }
@@ -55,9 +57,6 @@ function readDeck(raw: Raw): DeckRecord {
   return raw as DeckRecord
 }
 
-const readRouteItem = (item: string | RouteStructureItem) =>
-  typeof item === 'string' ? { id: item, cardId: item } : item
-
 export function readRoute(raw: Raw): RouteRecord {
   const structure = (raw.structure ?? {}) as RouteStructure
   return {
@@ -68,7 +67,6 @@ export function readRoute(raw: Raw): RouteRecord {
     structure: {
       ...structure,
       sections: structure.sections ?? [],
-      ...(structure.unsectionedItems && { unsectionedItems: structure.unsectionedItems.map(readRouteItem) }),
     },
   }
 }
@@ -80,11 +78,12 @@ export const readProgram = (raw: Raw): ProgramRecord => ({
 
 export function readSnapshot(answer: unknown): LibrarySnapshot {
   const raw = answer as Raw
+  const decks = list(raw.decks).map(readDeck)
   return {
     revision: raw.revision ?? 0,
     pendingOperations: raw.pendingOperations ?? 0,
-    decks: list(raw.decks).map(readDeck),
-    cards: readCards(raw.cards),
+    decks,
+    cards: readCards(raw.cards, decks),
     folders: list(raw.folders).map(({ id, parentId, title }) => ({ id, parentId: parentId ?? null, title })),
     routes: list(raw.routes).map(readRoute),
     catalog: list(raw.catalog).map(normalizeDeck),

@@ -65,17 +65,21 @@ export function routeView(record: RouteRecord, index: LibraryIndex, sortOrder: n
   }
 }
 
-/** A deck can be studied before anybody has made a route for it. */
-export const implicitRoute = (deckId: string, members: CardRecord[]): RouteRecord => ({
-  id: `system-stateless:${deckId}`,
+/**
+ * A deck can be studied before anybody has made a route for it. Without an account the device keeps what was learned on
+ * that route, and finds it by these ids (see `installation::default_route`).
+ */
+export const implicitRoute = (deckId: string, members: CardRecord[], installation: boolean): RouteRecord => ({
+  id: installation ? deckId : `system-stateless:${deckId}`,
   deckId,
   revision: 0,
   isDefault: true,
   structure: {
     title: 'Все карточки',
     quizPolicy: 'optional',
+    ...(installation && { archiveKey: 'default' }),
     sections: [],
-    unsectionedItems: members.map((card) => ({ id: `system-card:${card.id}`, cardId: card.id })),
+    unsectionedItems: members.map(({ id }) => ({ id: installation ? id : `system-card:${id}`, cardId: id })),
   },
 })
 

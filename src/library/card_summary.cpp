@@ -11,22 +11,10 @@ constexpr std::string_view summary_keys[card_summary_columns] = {
     "orientation", "tags",      "recallItemsCount", "quizzesCount", "selectionsCount",
 };
 
-constexpr std::array<std::string_view, 15> table_keys = {
-    "id",
-    "cardKey",
-    "deckId",
-    "title",
-    "createdAt",
-    "localRevision",
-    "downloadOnly",
-    "editorRevision",
-    "orientation",
-    "tags",
-    "recallItemsCount",
-    "quizzesCount",
-    "selectionsCount",
-    "sortOrder",
-    "archiveMatchId",
+constexpr std::array<std::string_view, 14> table_keys = {
+    "id",           "cardKey",        "deckId",      "title", "createdAt",        "localRevision",
+    "downloadOnly", "editorRevision", "orientation", "tags",  "recallItemsCount", "quizzesCount",
+    "sortOrder",    "archiveMatchId",
 };
 
 Result<void> append_value(std::string& card, std::string_view key, const sql::Statement& row, int column) {
@@ -54,12 +42,11 @@ Result<void> append_member(std::string& card, std::string_view key, const sql::S
 
 Result<void> CardTable::add(sql::Connection& connection, std::string_view condition,
                             const std::vector<sql::Value>& values) {
-    // The index holds all that is asked of a card.
+    // The index holds all that is asked of a card, in this order.
     static constexpr std::string_view columns =
         "SELECT c.id,c.card_key,c.deck_id,c.title,c.created_at,c.local_revision,"
         "(d.installer_digest IS NOT NULL OR " CARD_DOWNLOAD_ONLY "),"
         "c.canonical_editor_revision,c.orientation,c.tags,c.recall_items_count,c.quizzes_count,"
-        "(SELECT count(*) FROM local_card_refs r WHERE r.scope=c.scope AND r.card_id=c.id),"
         // Only an account has the next two.
         "CASE WHEN EXISTS(SELECT 1 FROM local_server_shadows) THEN"
         " (SELECT json_extract(s.canonical_json,'$.data.sortOrder') FROM local_server_shadows s"
@@ -74,10 +61,10 @@ Result<void> CardTable::add(sql::Connection& connection, std::string_view condit
         " AND c.local_revision=json_extract(evidence.value,'$[0]')"
         " AND target.local_revision=json_extract(evidence.value,'$[1]')) END,"
         "d.title,d.line_id"
-        " FROM local_cards c INDEXED BY local_card_list JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id "
+        " FROM local_decks d CROSS JOIN local_cards c INDEXED BY local_card_list ON d.scope=c.scope AND d.id=c.deck_id "
         "WHERE ";
-    constexpr int deck = 2, deck_title = 15, deck_line = 16;
-    TRY_LET(auto row, connection.query(std::string(columns).append(condition).append(" ORDER BY c.id"), values));
+    constexpr int deck = 2, deck_title = 14, deck_line = 15;
+    TRY_LET(auto row, connection.query(std::string(columns).append(condition).append(" ORDER BY d.id,c.id"), values));
     while (true) {
         TRY_LET(const bool found, row.step());
         if (!found) return {};

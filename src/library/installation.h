@@ -8,7 +8,6 @@
 #include "base/json.h"
 #include "base/library_error.h"
 #include "base/sqlite.h"
-#include "library/rows.h"
 
 // The library of the device itself, used without an account. It has no server, so what a server would add to the
 // learner's material is made here.
@@ -20,8 +19,6 @@ namespace library::installation {
 // The route over all cards that every deck has, though none is stored: its id is the deck's, its items' ids are the
 // cards'.
 [[nodiscard]] Result<Json> default_route(sql::Connection& connection, std::int64_t scope, const std::string& deck);
-// One for each deck that has no default route of its own. They are many: an item is only the id of its card.
-[[nodiscard]] Result<void> add_default_routes(WrittenList& list, sql::Connection& connection, std::int64_t scope);
 
 // Where to find the built-in introduction deck for a workspace that has no copy of its own.
 struct OnboardingSource {

@@ -21,8 +21,7 @@ namespace {
 
 Result<void> add_decks(WrittenList& list, sql::Connection& connection, std::int64_t scope) {
     static const std::string sql =
-        std::string(deck_summary_query) +
-        " WHERE d.scope=? AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE " ORDER BY d.id";
+        std::string(deck_summary_query) + " WHERE d.scope=? AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE " ORDER BY d.id";
     return list.add_rows(connection, sql, scope);
 }
 
@@ -90,9 +89,6 @@ Result<Json> snapshot(sql::Connection& connection, std::int64_t scope) {
     TRY(material.cards.add(connection, "c.scope=? AND " CARD_VISIBLE " AND " CARD_ACCESSIBLE, {scope}));
     TRY(add_routes(material.routes, connection, scope));
     TRY_LET(const bool installed, installation::owns_scope(connection, scope));
-    if (installed) {
-        TRY(installation::add_default_routes(material.routes, connection, scope));
-    }
     std::optional<std::int64_t> pending;
     if (!installed) {  // without an account nothing is ever sent
         TRY_LET(pending, connection.first_integer("SELECT count(*) FROM local_outbox WHERE scope=? AND sync_retired=0"

@@ -4,7 +4,9 @@ import { mkdirSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 import { DownloadRunner } from '@/downloads/downloadRunner'
 import { DownloadThumbnails } from '@/downloads/downloadThumbnails'
+import { LibraryIndex } from '@/material/libraryIndex'
 import { readSnapshot } from '@/material/records'
+import { implicitRoute } from '@/material/routes'
 import { LocalThumbnails } from '@/material/thumbnails'
 import { SyncExchange } from '@/sync/exchange'
 import { LearningImport } from '@/sync/learningImport'
@@ -98,7 +100,16 @@ export class LocalDevice {
 
   /** The library as its screens see it. The server's ids differ from run to run, so the order mustn't hang on them. */
   async library(): Promise<Library> {
-    const library = readSnapshot(await this.command({ type: 'snapshot' })) as unknown as Library
+    const snapshot = readSnapshot(await this.command({ type: 'snapshot' }))
+    if (this.signedOut) {
+      const index = new LibraryIndex(snapshot, { canWrite: true, installation: true })
+      for (const { id } of snapshot.decks) {
+        if (snapshot.routes.some((route) => route.deckId === id && route.isDefault)) continue
+        const route = implicitRoute(id, index.members(id), true)
+        snapshot.routes.push({ ...route, structure: { ...route.structure, isDefault: true } })
+      }
+    }
+    const library = snapshot as unknown as Library
     const place = ({ deckId, structure }: Library['routes'][number]) => `${deckId} ${structure.title}`
     library.routes.sort((a, b) => (place(a) < place(b) ? -1 : 1))
     return library

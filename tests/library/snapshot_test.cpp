@@ -4,6 +4,7 @@
 
 #include "library/card_projection.h"
 #include "library/context.h"
+#include "library/installation.h"
 #include "support/card_table.h"
 #include "support/shelf.h"
 
@@ -40,17 +41,12 @@ TEST_F(Snapshot, ShowsTheLibraryOfTheDevice) {
     EXPECT_EQ(card["orientation"], Json("portrait"));
     EXPECT_EQ(card["deckTitle"], Json("Колода D"));
     EXPECT_EQ(card["tags"], Json::array());
-    EXPECT_EQ(card["selectionsCount"], Json(1));
     EXPECT_TRUE(card.contains("archiveMatchId"));
     EXPECT_EQ((*snapshot["folders"].items())[0]["title"], Json("Папка"));
-    // Only the selection lacks a stored default route. Its cards come in their place, others by age.
-    EXPECT_EQ(test::ids(snapshot["routes"]), "R S");
-    const Json route = (*snapshot["routes"].items())[1];
-    const Json cards = Json::array({test::ulid("B"), test::ulid("A")});
-    EXPECT_EQ(route["structure"]["unsectionedItems"], cards);
-    EXPECT_EQ(route["revision"], Json(0));
-    run("DELETE FROM local_routes");
-    EXPECT_EQ((*take()["routes"].items())[0]["structure"]["unsectionedItems"], cards);
+    EXPECT_EQ(test::ids(snapshot["routes"]), "R");
+    // A selection keeps its own order. The interface makes the same routes (see `implicitRoute`).
+    const Json route = test::must(library::installation::default_route(connection(), scope, test::ulid("S")));
+    EXPECT_EQ(test::ids(route["structure"]["unsectionedItems"]), "B A");
 }
 
 TEST_F(Snapshot, HidesWhatTheAccountMayNotSee) {
@@ -102,8 +98,8 @@ TEST_F(Snapshot, LendsTheOnboardingDeckToAnAccountWithoutItsOwn) {
         const Json snapshot = take();
         EXPECT_EQ(test::ids(snapshot["decks"]), onboarding.substr(1));
         EXPECT_EQ(test::ids(snapshot["cards"]), "C");
-        const Json item = (*snapshot["routes"].items())[0]["structure"]["unsectionedItems"].items()->front();
-        EXPECT_EQ(item.is_object() ? item["cardId"] : item, Json("C"));
+        EXPECT_EQ((*snapshot["routes"].items())[0]["structure"]["unsectionedItems"].items()->front()["cardId"],
+                  Json("C"));
         EXPECT_EQ(snapshot["catalog"], Json::array());
     }
     run("INSERT INTO local_deck_downloads(scope,deck_id,title,state,thumbnails_complete) VALUES (?,'sys','','ready',1)",

@@ -11,15 +11,17 @@ Result<bool> owns_scope(sql::Connection& connection, std::int64_t scope) {
     return owned == 1;
 }
 
-// The cards of a deck, in their order.
-#define DEFAULT_ROUTE_CARDS                                                                                            \
-    "(SELECT c.id, coalesce(r.position, c.created_at) position FROM local_cards c "                                    \
-    "LEFT JOIN local_card_refs r ON r.scope=c.scope AND r.card_id=c.id AND r.deck_id=c.deck_id "                       \
-    "WHERE c.scope=?1 AND c.deck_id=?2 " /* Cards of other decks, in a selection. Apart, so that both halves find */   \
-    "UNION SELECT card_id, position FROM local_card_refs WHERE scope=?1 AND deck_id=?2 " /* rows by index. */          \
-    "ORDER BY position,id)"
-
-static Json written_default_route(const std::string& deck, Json items) {
+Result<Json> default_route(sql::Connection& connection, std::int64_t scope, const std::string& deck) {
+    TRY_LET(auto items,
+            rows(connection,
+                 "SELECT json_object('id',id,'cardId',id) FROM "
+                 "(SELECT c.id, coalesce(r.position, c.created_at) position FROM local_cards c "
+                 "LEFT JOIN local_card_refs r ON r.scope=c.scope AND r.card_id=c.id AND r.deck_id=c.deck_id "
+                 "WHERE c.scope=?1 AND c.deck_id=?2 "
+                 // Cards of other decks, in a selection. Apart, so that both halves find rows by index.
+                 "UNION SELECT card_id, position FROM local_card_refs WHERE scope=?1 AND deck_id=?2 "
+                 "ORDER BY position,id)",
+                 scope, deck));
     return Json{{"id", deck},
                 {"deckId", deck},
                 {"isDefault", true},
@@ -31,29 +33,6 @@ static Json written_default_route(const std::string& deck, Json items) {
                                    {"sections", Json::array()},
                                    {"unsectionedItems", std::move(items)}}}};
 }
-
-Result<Json> default_route(sql::Connection& connection, std::int64_t scope, const std::string& deck) {
-    TRY_LET(auto items,
-            rows(connection, "SELECT json_object('id',id,'cardId',id) FROM " DEFAULT_ROUTE_CARDS, scope, deck));
-    return written_default_route(deck, std::move(items));
-}
-
-Result<void> add_default_routes(WrittenList& list, sql::Connection& connection, std::int64_t scope) {
-    TRY_LET(const auto decks,
-            rows(connection,
-                 "SELECT json_quote(d.id) FROM local_decks d WHERE d.scope=? "
-                 "AND NOT EXISTS(SELECT 1 FROM local_routes r WHERE r.scope=d.scope AND r.deck_id=d.id "
-                 "AND json_extract(r.structure,'$.isDefault')=1) ORDER BY d.id",
-                 scope));
-    for (const Json& deck : decks) {
-        const std::string id(deck.text());
-        WrittenList cards;
-        TRY(cards.add_rows(connection, "SELECT json_quote(id) FROM " DEFAULT_ROUTE_CARDS, scope, id));
-        list.add(written_default_route(id, std::move(cards).json()).dump());
-    }
-    return {};
-}
-#undef DEFAULT_ROUTE_CARDS
 
 Result<std::optional<OnboardingSource>> onboarding_fallback(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(auto row,
