@@ -55,8 +55,9 @@ export function arrange(draft: CardBundle, proposed: CardDocument) {
 function keepWeights(node: CardNode, place: CardNode) {
   // The same words with more paragraphs, as they are made here: no other text may come with an arrangement.
   if (node.type === 'text' && place.type === 'text' && place.content?.html !== node.content.html) {
-    const html = structureText(node.content.html)
-    if (place.content?.html === html) node.content.html = html
+    const { html } = node.content
+    const known = [structureText(html), structureText(html, 'lists')].find((form) => form === place.content?.html)
+    if (known) node.content.html = known
   }
   if (node.type === 'text' && place.type === 'text' && ['words', 'syllables'].includes(place.style?.wrapMode)) {
     node.style.wrapMode = place.style.wrapMode

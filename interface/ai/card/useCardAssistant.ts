@@ -32,6 +32,7 @@ import { isValidSelection } from './textEdit'
 import { indexText, rangeOfSpan, sliceOf, spanOfRange } from './textIndex'
 
 const highlightName = 'sorvela-ai-context-selection'
+const layoutLevels = ['format', 'recompose', 'compact'] as const
 const wholeCard = 'Снимите выбор блока и выделение текста для работы со всей карточкой.'
 
 interface EditorParts {
@@ -384,17 +385,20 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
       if (!layout) return snapshot
       const { runCardLayout } = await import('../layout/runCardLayout')
       const { pageChoice } = await import('./arrangement')
-      const options = { orientation: pageChoice(history.bundle, parameters), signal } as const
-      const { partialDocument, remainingProblems, ...found } = await runCardLayout(history.bundle, options)
+      const found = await runCardLayout(history.bundle, {
+        level: layoutLevels.find((level) => level === parameters?.level),
+        orientation: pageChoice(history.bundle, parameters),
+        signal,
+      })
+      const { version, status, document, working, structure, request, failure, message, report } = found
       // Nobody can arrange what can't be drawn; the author has to mend it first.
-      if (found.status === 'render_error') throw new Error(found.message!)
-      const partial = partialDocument && { partial_document: partialDocument, remaining_problems: remainingProblems }
-      // Only when no arrangement holds the whole card is it worth asking for less text.
-      const shortens = found.status === 'fast_search_stopped' && (parameters?.level ?? 'compact') === 'compact'
-      if (!shortens) return { ...snapshot, layout: { ...layout, ...found, ...partial } }
-      const { prepareCompaction } = await import('../layout/compactRequest')
-      const { request, ...compaction } = await prepareCompaction(history.bundle, options)
-      return { ...snapshot, layout: { ...layout, ...found, ...partial, compaction, ...(request && { request }) } }
+      if (status === 'render_error') throw new Error(message!)
+      const partial = found.partialDocument && {
+        partial_document: found.partialDocument,
+        remaining_problems: found.remainingProblems,
+      }
+      const answer = { version, status, document, working, structure, failure, message, report }
+      return { ...snapshot, layout: { ...layout, ...answer, ...partial, ...(request && { request }) } }
     },
     cardLinkSnapshot: () => linkSources(source.value),
     actionUnavailable,

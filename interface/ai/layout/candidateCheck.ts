@@ -1,3 +1,4 @@
+import { gridCell } from '@/document/page'
 import type { Box } from '@/editor/model/blockGeometry'
 import { regionBoxes } from './regions'
 import { marginsOf, pageCells, panelInset } from './surface'
@@ -27,7 +28,8 @@ function closenessOf(a: Placed & { block: LayoutBlock }, b: Placed & { block: La
 /** What speaks against an arrangement, as far as numbers tell; its drawing has the last word. */
 export function checkLayoutCandidate(input: LayoutInput, { orientation, gap, places }: Candidate): Problem[] {
   const problems: Problem[] = []
-  const report = (code: ProblemCode, blocks: string[], deficit = 1) => problems.push({ code, blocks, deficit })
+  const report = (code: ProblemCode, blocks: string[], missing = 1, sides?: Problem['sides']) =>
+    problems.push({ code, blocks, deficit: missing * gridCell, ...(sides && { sides }) })
   if (!input.surfaces.includes(orientation)) report('surface_not_allowed', [])
   const { columns, rows } = pageCells(orientation)
   const placed = input.blocks.flatMap((block) => {
@@ -47,9 +49,14 @@ export function checkLayoutCandidate(input: LayoutInput, { orientation, gap, pla
       if (!samePlace(box, block.source) || orientation !== input.orientation) report('locked_geometry', own)
       continue
     }
-    const free = Math.min(x, y, columns - x - w, rows - y - h)
+    const free = { left: x, top: y, right: columns - x - w, bottom: rows - y - h }
     const wanted = marginsOf(input)[block.panel ? 'backing' : 'content']
-    if (free < wanted - tolerance) report(block.panel ? 'backing_margin' : 'outside_margins', own, wanted - free)
+    const close = Object.entries(free).filter(([, cells]) => cells < wanted - tolerance)
+    if (close.length) {
+      const sides = Object.fromEntries(close.map(([side, cells]) => [side, (wanted - cells) * gridCell]))
+      const missing = wanted - Math.min(...close.map(([, cells]) => cells))
+      report(block.panel ? 'backing_margin' : 'outside_margins', own, missing, sides)
+    }
     if (block.rigid && !sameSize(box, block.source)) report('rigid_geometry', own)
     const inner = h - (block.panel ? 2 * panelInset : 0)
     if (sample && (!sample.fits || sample.h > inner + tolerance)) {

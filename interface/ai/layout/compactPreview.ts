@@ -1,12 +1,7 @@
 import type { CardBundle, CardDocument } from '@/document/types'
 import { compactedDocuments, layoutHash, type CompactRequest } from './compactAnswer'
-import { compareEvidence } from './evidence'
-import { buildLayoutInput, sourceCandidate } from './layoutInput'
-import { observe } from './observation'
-import { renderedProblems, runCardLayout } from './runCardLayout'
+import { evidenceOf, newBudget, runCardLayout } from './runCardLayout'
 
-/** Milliseconds after which no other variant is arranged. */
-const mostWork = 12_000
 const mostPreviews = 12
 
 export interface CompactedCard {
@@ -37,28 +32,21 @@ async function search(
   variants: readonly unknown[],
   orientation: 'auto' | 'preserve',
 ) {
-  const deadline = performance.now() + mostWork
+  const documents = compactedDocuments(bundle.document, request, variants)
+  if (!documents.length) return undefined
+  const budget = newBudget()
+  // Compared with the card as its author left it, not with its shortened text in the old places.
+  const safetyBaseline = await evidenceOf(bundle)
   let partial: CompactedCard | undefined
-  for (const document of compactedDocuments(bundle.document, request, variants)) {
-    if (performance.now() > deadline) break
-    const found = await runCardLayout({ ...bundle, document }, { orientation })
-    if (found.status === 'unchanged') return { document, remainingProblems: 0 }
+  for (const document of documents) {
+    if (performance.now() > budget.end) break
+    const options = { level: 'recompose', orientation, budget, safetyBaseline } as const
+    const found = await runCardLayout({ ...bundle, document }, options)
     if (found.document) return { document: found.document, remainingProblems: 0 }
-    if (!found.partialDocument) continue
-    const remainingProblems = await problemsLeft(bundle, found.partialDocument)
-    if (remainingProblems !== undefined && remainingProblems < (partial?.remainingProblems ?? Infinity)) {
-      partial = { document: found.partialDocument, remainingProblems }
+    const { partialDocument, remainingProblems } = found
+    if (partialDocument && remainingProblems < (partial?.remainingProblems ?? Infinity)) {
+      partial = { document: partialDocument, remainingProblems }
     }
   }
   return partial
-}
-
-/** Compared with the card as its author left it, not with its shortened text in the old places. */
-async function problemsLeft(bundle: CardBundle, document: CardDocument): Promise<number | undefined> {
-  const input = buildLayoutInput(bundle, { orientation: 'preserve' })
-  const after = { ...bundle, document }
-  const candidate = sourceCandidate(buildLayoutInput(after), 1)
-  const before = renderedProblems(bundle, input, sourceCandidate(input, 1), await observe(bundle))
-  const comparison = compareEvidence(before, renderedProblems(after, input, candidate, await observe(after)))
-  return comparison.safe ? comparison.remaining.length : undefined
 }

@@ -5,7 +5,7 @@ import { protectedFragments } from './compactGuards'
 import { buildLayoutInput, sourceCandidate } from './layoutInput'
 import { Measurements } from './measurement'
 import { observe } from './observation'
-import { renderedProblems } from './runCardLayout'
+import { renderedProblems } from './renderedCheck'
 import { leastLabelPixels, panelInset, usableCells } from './surface'
 import type { LayoutBlock } from './types'
 

@@ -44,6 +44,10 @@ export function growDiagrams(input: LayoutInput, candidate: Candidate): Candidat
 
 export const isSmallLabel = ({ code }: Problem) => code === 'diagram_labels_too_small'
 
+/** The pixels that diagrams' words lack. */
+export const labelsMissing = (problems: readonly Problem[]) =>
+  problems.filter(isSmallLabel).reduce((sum, { deficit }) => sum + deficit, 0)
+
 /** Whether nothing but small words is left to complain about, none of them smaller than before and some larger. */
 export function labelsGrew(before: readonly Problem[], after: readonly Problem[]): boolean {
   const missing = (problems: readonly Problem[], id: string) =>

@@ -1,33 +1,71 @@
+import type { Orientation } from '@/document/types'
 import type { Problem } from './types'
 
-export type Comparison =
-  | { safe: true; removed: Problem[]; remaining: Problem[] }
-  | { safe: false; reason: 'incomparable_diagnostics' | 'new_problem' | 'problem_worsened' | 'no_problem_removed' }
+/** What was wrong with a drawn card, and by which rules that was judged. */
+export interface Evidence {
+  gap: number
+  policy: string
+  orientation: Orientation
+  problems: Problem[]
+}
 
-const keyOf = ({ code, blocks }: Problem) => [code, ...blocks.toSorted()].join(' ')
+type Reason =
+  | 'comparison_policy_mismatch'
+  | 'incomparable_diagnostics'
+  | 'unmeasured_problem'
+  | 'new_problem'
+  | 'problem_worsened'
+  | 'no_problem_removed'
+
+export type Comparison = { safe: true; removed: Problem[]; remaining: Problem[] } | { safe: false; reason: Reason }
+
+/** Only with this gap is known what "too close" means. */
+export const comparisonGap = 1
 const tolerance = 0.01
 
-function deficits(problems: readonly Problem[]) {
-  const result = new Map<string, number>()
-  for (const problem of problems) {
-    const key = keyOf(problem)
-    result.set(key, (result.get(key) ?? 0) + problem.deficit)
+const unreadable = new Set<Problem['code']>(['native_not_ready', 'native_node_coverage'])
+const keyOf = ({ code, blocks }: Problem) => [code, ...blocks.toSorted()].join(' ')
+
+const byKey = (problems: readonly Problem[]) => {
+  const result = new Map<string, Problem[]>()
+  for (const problem of problems) result.set(keyOf(problem), [...(result.get(keyOf(problem)) ?? []), problem])
+  return result
+}
+/** Largest first, so that of several faults of one kind each is held against one that was there. */
+const deficitsOf = (problems: readonly Problem[]) => problems.map(({ deficit }) => deficit).sort((a, b) => b - a)
+
+const sidesOf = (problems: readonly Problem[]) => {
+  const result: Record<string, number> = {}
+  for (const { sides } of problems) {
+    for (const [side, missing] of Object.entries(sides ?? {})) result[side] = (result[side] ?? 0) + missing
   }
   return result
 }
 
+function isWorse(before: readonly Problem[], after: readonly Problem[]): boolean {
+  const old = deficitsOf(before)
+  if (deficitsOf(after).some((deficit, index) => deficit > old[index]! + tolerance)) return true
+  const oldSides = sidesOf(before)
+  return Object.entries(sidesOf(after)).some(([side, missing]) => missing > (oldSides[side] ?? 0) + tolerance)
+}
+
 /** Whether a card with some faults left is better than it was in every respect: fewer of them, none new, none worse. */
-export function compareEvidence(before: readonly Problem[], after: readonly Problem[]): Comparison {
-  if ([...before, ...after].some(({ code }) => code === 'native_not_ready')) {
-    return { safe: false, reason: 'incomparable_diagnostics' }
+export function compareEvidence(before: Evidence, after: Evidence): Comparison {
+  const refuse = (reason: Reason): Comparison => ({ safe: false, reason })
+  const sameRules = before.policy === after.policy && before.orientation === after.orientation
+  if (!sameRules || before.gap !== comparisonGap || after.gap !== comparisonGap) {
+    return refuse('comparison_policy_mismatch')
   }
-  const old = deficits(before)
-  const left = deficits(after)
-  for (const [key, deficit] of left) {
+  const all = [...before.problems, ...after.problems]
+  if (all.some(({ code }) => unreadable.has(code))) return refuse('incomparable_diagnostics')
+  if (all.some(({ deficit }) => !Number.isFinite(deficit))) return refuse('unmeasured_problem')
+  const old = byKey(before.problems)
+  const left = byKey(after.problems)
+  for (const [key, problems] of left) {
     const known = old.get(key)
-    if (known === undefined) return { safe: false, reason: 'new_problem' }
-    if (deficit > known + tolerance) return { safe: false, reason: 'problem_worsened' }
+    if (!known || known.length < problems.length) return refuse('new_problem')
+    if (isWorse(known, problems)) return refuse('problem_worsened')
   }
-  const removed = before.filter((problem) => !left.has(keyOf(problem)))
-  return removed.length ? { safe: true, removed, remaining: [...after] } : { safe: false, reason: 'no_problem_removed' }
+  const removed = before.problems.filter((problem) => !left.has(keyOf(problem)))
+  return removed.length ? { safe: true, removed, remaining: [...after.problems] } : refuse('no_problem_removed')
 }

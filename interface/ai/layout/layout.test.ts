@@ -98,7 +98,8 @@ test.each<[string, Problem[], Problem[], object]>([
   ['a worse fault', [small, over], [{ ...small, deficit: 5 }], { safe: false, reason: 'problem_worsened' }],
   ['the same faults', [small, over], [over, small], { safe: false, reason: 'no_problem_removed' }],
 ])('judges a partly improved card with %s', (_name, before, after, expected) => {
-  expect(compareEvidence(before, after)).toMatchObject(expected)
+  const evidence = (problems: Problem[]) => ({ gap: 1, policy: 'same', orientation: 'landscape' as const, problems })
+  expect(compareEvidence(evidence(before), evidence(after))).toMatchObject(expected)
 })
 
 test('keeps the author’s arrangement when a text only needs more height', () => {

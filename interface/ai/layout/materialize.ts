@@ -2,6 +2,7 @@ import { standardGrid, standardPage } from '@/document/page'
 import type { CardDocument, CardNode } from '@/document/types'
 import { clampIntoPage, type Box } from '@/editor/model/blockGeometry'
 import { clone } from '@/editor/model/bundleEdit'
+import { canonicalJson } from '../card/fingerprint'
 import { panelInset } from './surface'
 import type { Candidate, LayoutInput, Sample } from './types'
 
@@ -45,4 +46,22 @@ export function materialize(document: CardDocument, input: LayoutInput, candidat
     }
   }
   return result
+}
+
+/** All of a block that no arrangement may change. */
+function keptPart(node: CardNode): unknown {
+  if (node.locked) return node
+  const { x: _x, y: _y, w, h, z, ...kept } = node
+  if (node.type === 'image') return { ...kept, w, h, z }
+  if (node.type === 'text') return { ...kept, style: { ...node.style, wrapMode: undefined } }
+  if (node.type !== 'table') return { ...kept, z }
+  const rows = node.content.rows.map((row) => ({ ...row, height: undefined }))
+  const columns = node.content.columns.map((column) => ({ ...column, width: undefined }))
+  return { ...kept, z, content: { ...node.content, rows, columns } }
+}
+
+/** A fault in the search must never reach what the card says. */
+export function checkKept(before: CardDocument, after: CardDocument) {
+  const kept = ({ nodes }: CardDocument) => canonicalJson(nodes.map(keptPart))
+  if (kept(before) !== kept(after)) throw new Error('Layout modified immutable content')
 }

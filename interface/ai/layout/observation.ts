@@ -20,7 +20,10 @@ export interface Observation {
   ready: boolean
   drawn: ReadonlySet<string>
   broken: ReadonlySet<string>
-  overflowing: ReadonlySet<string>
+  /** By how many pixels the words of a block, or of a table's cell, reach out of it. */
+  overflowing: ReadonlyMap<string, { code: 'render.node_overflow' | 'render.table_cell_overflow'; pixels: number }>
+  /** The first line of a diagram that can't be understood. */
+  errorLine?: number
   diagrams: ReadonlyMap<string, DiagramInk>
   /** Pixels that formulas take. */
   formulas: ReadonlyMap<string, { width: number; height: number }>
@@ -28,12 +31,27 @@ export interface Observation {
 
 const failed = ['error', 'invalid'].map((state) => `[data-generated-content-render-state="${state}"]`).join()
 const broken = `${failed}, [data-inline-formula-invalid]`
+const overflowingCell = '[data-table-cell-overflow="true"]'
 const overflowing = [
   '[data-text-overflow="true"]',
   '[data-code-overflow="true"]',
-  '[data-table-cell-overflow="true"]',
+  overflowingCell,
   '.card-generated-overflow',
 ].join()
+
+function excessOf(part: Element) {
+  const inner = part.querySelector<HTMLElement>('.card-rich-text, .card-code-text') ?? part
+  const beyond = [
+    part.scrollHeight - part.clientHeight,
+    part.scrollWidth - part.clientWidth,
+    inner.scrollHeight - part.clientHeight,
+    inner.scrollWidth - part.clientWidth,
+  ]
+  const code = part.matches(overflowingCell)
+    ? ('render.table_cell_overflow' as const)
+    : ('render.node_overflow' as const)
+  return { code, pixels: Math.max(1, ...beyond) }
+}
 
 export function inkOfDiagram(svg: SVGSVGElement): DiagramInk {
   const { width, height } = svg.viewBox.baseVal
@@ -95,7 +113,14 @@ function readCard(host: HTMLElement, ready: boolean): Observation {
     ready,
     drawn: new Set(nodes.map(idOf)),
     broken: having(broken),
-    overflowing: having(overflowing),
+    overflowing: new Map(
+      nodes.flatMap((node) => {
+        const excess = [...node.querySelectorAll(overflowing)].map(excessOf).sort((a, b) => b.pixels - a.pixels)
+        return excess[0] ? [[idOf(node), excess[0]] as const] : []
+      }),
+    ),
+    errorLine:
+      Number(host.querySelector('[data-diagram-error-line]')?.getAttribute('data-diagram-error-line')) || undefined,
     diagrams: found('.card-diagram-picture > svg', (svg) => ({
       ...inkOfDiagram(svg as SVGSVGElement),
       crowded: isCrowded(svg as SVGSVGElement),

@@ -6,6 +6,7 @@ import { checkLayoutCandidate } from './candidateCheck'
 import { buildLayoutInput, sourceCandidate } from './layoutInput'
 import { besideRegion, refine } from './refinement'
 import { profileOf, regionBoxes } from './regions'
+import type { Candidate } from './types'
 
 /** A narrow head over a wide foot, with nothing between them. */
 const head: Box = { x: 8, y: 0, w: 4, h: 4 }
@@ -42,7 +43,9 @@ test('texts beside a diagram become wider, and may reach into its free corners',
   const input = buildLayoutInput(testCard([textBlock('text', { x: 2, y: 10, w: 16, h: 3 }), diagram]))
   const source = sourceCandidate(input, 1)
   const measure = async (_block: unknown, w: number) => ({ w, h: 2, mostH: 2, fits: true })
-  const refined = (await refine(input, source, new Map([['node:diagram', { region, spare: 1.5 }]]), measure))!
+  const [refined] = (await refine(input, source, new Map([['node:diagram', { region, spare: 1.5 }]]), measure)) as [
+    Candidate,
+  ]
   expect(refined.places.get('node:text')!.box).toEqual({ x: 2.5, y: 10.5, w: 25, h: 2 })
   expect(refined.places.get('node:diagram')!.box).toEqual({ x: 21.5, y: 10.5, w: 18, h: 10 })
 

@@ -1,269 +1,293 @@
-import { gridCell } from '@/document/page'
-import type { CardBundle, CardDocument, CardNode, Orientation } from '@/document/types'
-import { checkLayoutCandidate } from './candidateCheck'
-import { growDiagrams, isSmallLabel, labelsGrew, withCompactFlowcharts } from './diagramGrowth'
-import { compareEvidence } from './evidence'
+import type { CardBundle, CardDocument } from '@/document/types'
+import { byScore, CardSearch, type Arrangement, type Phase, type Run, type Source } from './cardSearch'
+import { layoutHash } from './compactAnswer'
+import { prepareCompaction, type Compaction } from './compactRequest'
+import { isSmallLabel, withCompactFlowcharts } from './diagramGrowth'
+import { comparisonGap, type Evidence } from './evidence'
 import { buildLayoutInput, sourceCandidate } from './layoutInput'
-import { correctLocally, keptContent } from './localCorrection'
-import { materialize } from './materialize'
-import { Measurements, type Question } from './measurement'
-import { observe, type DiagramInk, type Observation } from './observation'
-import { lanesOf, place } from './placement'
-import { refine, type Drawn } from './refinement'
-import { recipesFor } from './recipes'
-import { leastLabelPixels } from './surface'
+import { observe, type Observation } from './observation'
+import { layoutPolicy } from './policy'
+import { renderedProblems } from './renderedCheck'
+import { LayoutLog, type LayoutReport, type LayoutStatus, type TextStructureSize } from './report'
+import { addedStructure, textSources, withoutStructure } from './sources'
 import { prepareTextSplits } from './textSplits'
-import { prepareTextStructure } from './textStructure'
-import type { Candidate, LayoutBlock, LayoutInput, Problem } from './types'
-
-const mostRecipes = 48
-/** Whole cards drawn to see whether an arrangement holds what its numbers promise. */
-const mostFinalists = 3
-/** Milliseconds after which no other arrangement is begun. */
-const mostWork = 12_000
-
-/** A better place for texts is only looked for with this much time left. */
-const leastRefinement = 350
+import type { LayoutInput } from './types'
 
 export const nothingFound = 'Не удалось подобрать проверенное оформление в пределах автоматического поиска.'
 
 const brokenDiagram = 'Диаграмма Mermaid содержит ошибку.'
 const notDrawn = 'Не удалось отобразить содержимое карточки. Проверьте формулы, схемы и изображения.'
 
+/** Why a card can't be arranged, as far as its author can do something about it. */
+type Failure = { code: 'diagram_invalid'; line?: number } | { code: 'text_height' | 'diagram_readability' }
+
 export interface CardLayout {
   version: 2
-  status: 'fitted' | 'unchanged' | 'fast_search_stopped' | 'render_error'
+  status: LayoutStatus
   /** The card in its new arrangement, drawn and found good. */
   document: CardDocument | null
   /** Not good yet, but better than the card in every respect. */
   partialDocument: CardDocument | null
+  partialEvidence: Evidence | null
+  baselineEvidence: Evidence | null
   remainingProblems: number
+  /** The card with its texts as they were arranged, in the old places. */
+  working: CardDocument | null
+  structure: TextStructureSize
+  /** What to ask for when only less text would help. */
+  request: Compaction['request'] | null
+  failure: Failure | null
   message: string | null
+  report: LayoutReport
 }
 
-interface Options {
-  orientation?: 'auto' | 'preserve'
+/** Time that several searches share. */
+export interface LayoutBudget {
+  end: number
+}
+export const newBudget = (): LayoutBudget => ({ end: performance.now() + layoutPolicy.maxWorkMs })
+
+export interface LayoutOptions {
+  /** "format" leaves every text in one block, "compact" asks for less text when nothing else helps. */
+  level?: 'format' | 'recompose' | 'compact'
+  orientation?: NonNullable<Parameters<typeof buildLayoutInput>[1]>['orientation']
   signal?: AbortSignal
+  budget?: LayoutBudget
+  /** What the card is compared with when it is only better than before: by default itself. */
+  safetyBaseline?: Evidence
 }
 
-const scaleOf = ({ w, h }: CardNode, ink: DiagramInk) =>
-  Math.min((w * gridCell) / ink.width, (h * gridCell) / ink.height)
+const evidenceFrom = (bundle: CardBundle, input: LayoutInput, seen: Observation): Evidence => ({
+  gap: comparisonGap,
+  policy: layoutHash(layoutPolicy),
+  orientation: input.orientation,
+  problems: renderedProblems(bundle, input, sourceCandidate(input, comparisonGap), seen),
+})
 
-/** What an arrangement looks like once it is drawn. */
-export function renderedProblems(
-  { document }: Pick<CardBundle, 'document'>,
-  input: LayoutInput,
-  candidate: Candidate,
-  seen: Observation,
-): Problem[] {
-  const places = new Map(candidate.places)
-  for (const { id, type, nodeIds } of input.blocks) {
-    const place = places.get(id)
-    if (type === 'diagram' && place) places.set(id, { ...place, region: seen.diagrams.get(nodeIds[0]!)?.region })
-  }
-  const problems = checkLayoutCandidate(input, { ...candidate, places })
-  const nodes = new Map(document.nodes.map((node) => [node.id, node]))
-  const least = leastLabelPixels(candidate.orientation)
-  for (const { id: block, nodeIds } of input.blocks) {
-    for (const id of nodeIds) {
-      if (!seen.ready || !seen.drawn.has(id)) problems.push({ code: 'native_not_ready', blocks: [block], deficit: 1 })
-      if (seen.overflowing.has(id)) problems.push({ code: 'content_overflow', blocks: [block], deficit: 1 })
-      const node = nodes.get(id)!
-      const ink = seen.diagrams.get(id)
-      if (node.type === 'diagram' && node.style.layoutProfile && ink?.crowded) {
-        problems.push({ code: 'diagram_labels_overlap', blocks: [block], deficit: 1 })
-      }
-      if (node.type !== 'diagram' || !ink || node.style.scale === 'original') continue
-      const missing = Number.isFinite(ink.label) ? least - ink.label * scaleOf(node, ink) : 0
-      if (missing > 0.5) problems.push({ code: 'diagram_labels_too_small', blocks: [block], deficit: missing })
-    }
-  }
-  return problems
-}
+/** What is wrong with a card as it stands. */
+export const evidenceOf = async (bundle: CardBundle): Promise<Evidence> =>
+  evidenceFrom(bundle, buildLayoutInput(bundle), await observe(bundle))
 
-const zOf = ({ nodes }: CardDocument, { blocks }: LayoutInput, block: string) => {
-  const id = blocks.find((each) => each.id === block)!.nodeIds[0]
-  return nodes.find((node) => node.id === id)!.z
-}
-
-/** Smaller is better, the first difference decides. */
-function scoreOf(input: LayoutInput, { orientation, places }: Candidate): number[] {
-  const height = (type: string) =>
-    input.blocks.reduce((sum, block) => sum + (block.type === type ? places.get(block.id)!.box.h : 0), 0)
-  const moved = input.blocks.reduce((sum, { id, source }) => {
-    const { box } = places.get(id)!
-    return sum + Math.abs(box.x - source.x) + Math.abs(box.y - source.y)
-  }, 0)
-  return [orientation === input.orientation ? 0 : 1, height('table'), height('text'), moved]
-}
-
-function byScore(a: number[], b: number[]): number {
-  const index = a.findIndex((value, at) => Math.abs(value - b[at]!) > 0.01)
-  return index < 0 ? 0 : a[index]! - b[index]!
-}
-
-interface Phase {
-  gap: number
-  /** Texts may break their words otherwise when that makes them shorter. */
-  rewraps?: boolean
-  /** Diagrams that no page has room enough for may stay as small as they are. */
-  keepsSmallLabels?: boolean
-}
-
-const phases: Phase[] = [{ gap: 2 }, { gap: 1 }, { gap: 1, rewraps: true }, { gap: 1, keepsSmallLabels: true }]
+const deadline = 'layout_work_deadline'
 
 /**
  * Looks for an arrangement of the card's blocks that fits its page and can be read, with long paragraphs in parts where
  * there is room for that. The card itself stays as it is.
  */
-export async function runCardLayout(bundle: CardBundle, options: Options = {}): Promise<CardLayout> {
+export async function runCardLayout(bundle: CardBundle, options: LayoutOptions = {}): Promise<CardLayout> {
   const input = buildLayoutInput(bundle, options)
-  const deadline = performance.now() + mostWork
-  if (input.composed) return arrangeBlocks(bundle, options, deadline)
-  const changed = async (document: CardDocument): Promise<CardLayout | undefined> => {
-    const kept = { ...options, orientation: 'preserve' } as const
-    const found = await arrangeBlocks({ ...bundle, document }, kept, deadline, phases.slice(0, 2))
-    if (found.status === 'unchanged') return { ...found, status: 'fitted', document }
-    return found.document ? found : undefined
+  const { signal, budget = newBudget() } = options
+  const work = new AbortController()
+  const cancel = () => work.abort(signal!.reason)
+  if (signal?.aborted) cancel()
+  signal?.addEventListener('abort', cancel)
+  const timeLeft = () => budget.end - performance.now()
+  const timer = setTimeout(() => work.abort(new Error(deadline)), Math.max(0, timeLeft()))
+  try {
+    return await new LayoutRun(bundle, input, options, work.signal, timeLeft).result()
+  } finally {
+    clearTimeout(timer)
+    signal?.removeEventListener('abort', cancel)
   }
-  const structured = prepareTextStructure(bundle.document)
-  const better = structured && (await changed(structured))
-  if (better) return better
-
-  const own = await arrangeBlocks(bundle, options, deadline, phases.slice(0, -1))
-  if (own.status !== 'fast_search_stopped') return own
-  const source = { ...bundle, document: structured ?? bundle.document }
-  const seen = await observe(bundle, options.signal)
-  const small = renderedProblems(bundle, input, sourceCandidate(input, 1), seen).filter(isSmallLabel)
-  const smallNodes = new Set(
-    input.blocks.flatMap(({ id, nodeIds }) => (small.some(({ blocks }) => blocks[0] === id) ? nodeIds : [])),
-  )
-  const compact = withCompactFlowcharts(bundle.document, smallNodes)
-  for (const document of [...(compact ? [compact] : []), ...prepareTextSplits(source, input)]) {
-    if (performance.now() > deadline) break
-    const found = await changed(document)
-    if (found) return found
-  }
-  const last = await arrangeBlocks(bundle, options, deadline, phases.slice(-1))
-  return last.document || !own.partialDocument ? last : own
 }
 
-async function arrangeBlocks(
-  bundle: CardBundle,
-  { orientation, signal }: Options,
-  deadline: number,
-  tried = phases,
-): Promise<CardLayout> {
-  const input = buildLayoutInput(bundle, { orientation })
-  const answer = (status: CardLayout['status'], found: Partial<CardLayout> = {}): CardLayout => ({
-    version: 2,
-    status,
-    document: null,
-    partialDocument: null,
-    remainingProblems: 0,
-    message: found.document || found.partialDocument || status === 'unchanged' ? null : nothingFound,
-    ...found,
-  })
-  const original = await observe(bundle, signal)
-  if (!original.ready || original.broken.size) {
-    const diagram = bundle.document.nodes.some(({ id, type }) => type === 'diagram' && original.broken.has(id))
-    return answer('render_error', { message: diagram ? brokenDiagram : notDrawn })
-  }
-  const faultsAt = (gap: number) => renderedProblems(bundle, input, sourceCandidate(input, gap), original)
-  const faults = faultsAt(input.composed ? 0 : 1)
-  if (!faults.length || !faultsAt(2).length) return answer('unchanged')
+class LayoutRun {
+  private readonly log = new LayoutLog()
+  private readonly drawings = new Map<string, Observation>()
+  private run!: Run
+  private comfortable = false
+  private passed = false
 
-  const nodes = new Map(bundle.document.nodes.map((node) => [node.id, node]))
-  const contentOf = (block: LayoutBlock) => nodes.get(block.panel?.contentId ?? block.nodeIds[0]!)!
-  const measurements = new Measurements(original, signal)
-  const recipes = (input.composed ? [] : recipesFor(input)).slice(0, mostRecipes)
-  const resizable = ({ rigid, locked }: LayoutBlock) => !rigid && !locked
-  const kept = input.blocks
-    .filter(resizable)
-    .map((block) => ({ node: contentOf(block), w: keptContent(input, block).w }))
-  let partial: Partial<CardLayout> | undefined
+  constructor(
+    private readonly bundle: CardBundle,
+    private readonly input: LayoutInput,
+    private readonly options: LayoutOptions,
+    private readonly signal: AbortSignal,
+    private readonly timeLeft: () => number,
+  ) {}
 
-  /** The arrangement with texts in the room that the pictures of diagrams leave free, if it is as good when it is drawn. */
-  async function refined(candidate: Candidate, document: CardDocument, seen: Observation) {
-    const diagrams = new Map<string, Drawn>()
-    for (const block of input.blocks.filter(({ type }) => type === 'diagram').filter(resizable)) {
-      const node = document.nodes.find(({ id }) => id === block.nodeIds[0])!
-      const ink = seen.diagrams.get(node.id)
-      if (node.type !== 'diagram' || node.style.scale !== 'fit' || node.style.align !== 'center' || !ink?.region)
-        continue
-      const spare = (node.w - (ink.width * scaleOf(node, ink)) / gridCell) / 2
-      diagrams.set(block.id, { region: ink.region, spare })
+  async result(): Promise<CardLayout> {
+    const { document } = this.bundle
+    const original = await this.observe(document)
+    const faultsAt = (gap: number) =>
+      renderedProblems(this.bundle, this.input, sourceCandidate(this.input, gap), original)
+    const baseline = evidenceFrom(this.bundle, this.input, original)
+    this.run = {
+      log: this.log,
+      baseline: this.options.safetyBaseline ?? baseline,
+      timeLeft: this.timeLeft,
+      observe: (drawn) => this.observe(drawn),
+      signal: this.signal,
     }
-    const better = await refine(input, candidate, diagrams, async (block, w) => {
-      const question = { node: contentOf(block), w }
-      await measurements.prepare([question])
-      return measurements.get(question, 0)
-    })
-    if (!better) return undefined
-    const result = materialize(bundle.document, input, better)
-    // Whoever clicks a text that reaches into a diagram's box means the text.
-    const top = Math.max(...[...diagrams.keys()].map((id) => zOf(result, input, id)))
-    for (const { id, type, nodeIds } of input.blocks) {
-      const node = result.nodes.find((each) => each.id === nodeIds[0])!
-      const isWider = better.places.get(id)!.box.w > candidate.places.get(id)!.box.w
-      if (type === 'text' && isWider && node.z <= top) node.z = top + 1
+    if (!original.ready || original.broken.size) {
+      const diagram = document.nodes.some(({ id, type }) => type === 'diagram' && original.broken.has(id))
+      const failure: Failure | null = diagram ? { code: 'diagram_invalid', line: original.errorLine } : null
+      return this.answer('render_error', { failure, message: diagram ? brokenDiagram : notDrawn })
     }
-    const problems = renderedProblems(
-      { document: result },
-      input,
-      better,
-      await observe({ ...bundle, document: result }, signal),
-    )
-    return problems.length ? undefined : result
+    const isAllowed = this.input.surfaces.includes(this.input.orientation)
+    this.comfortable = isAllowed && !faultsAt(2).length
+    this.passed = isAllowed && (this.comfortable || !faultsAt(this.input.composed ? 0 : comparisonGap).length)
+
+    let found: Arrangement | undefined
+    try {
+      found = this.passed ? await this.structured(original) : await this.search(original)
+    } catch (failure) {
+      // What was found by then is as good as ever.
+      if (this.timeLeft() > 0 || this.options.signal?.aborted) throw failure
+    }
+    if (found) return this.answer('fitted', { found })
+    if (this.passed) return this.answer('unchanged')
+    const { partial } = this.run
+    const compaction =
+      (this.options.level ?? 'compact') === 'compact'
+        ? await prepareCompaction(this.bundle, { orientation: this.options.orientation, signal: this.options.signal })
+        : undefined
+    return this.answer('fast_search_stopped', { partial, compaction })
   }
 
-  for (const { gap, rewraps, keepsSmallLabels } of input.composed ? [{ gap: 0 } as Phase] : tried) {
-    if (performance.now() > deadline) break
-    const labelOf = (node: CardNode, page: Orientation) => {
-      const ink = original.diagrams.get(node.id)
-      const least = leastLabelPixels(page)
-      return keepsSmallLabels && ink ? Math.min(least, ink.label * scaleOf(node, ink)) : least
+  /** Each arrangement is drawn once, however many roads lead to it. */
+  private async observe(document: CardDocument): Promise<Observation> {
+    const key = layoutHash(document)
+    const { stats } = this.log
+    const known = this.drawings.get(key)
+    stats.fullRenders++
+    if (known) stats.cachedRechecks++
+    else stats.uniqueRenders++
+    const seen = known ?? (await observe({ ...this.bundle, document }, this.signal))
+    this.drawings.set(key, seen)
+    return seen
+  }
+
+  private searchOf(source: Source, drawn: Observation) {
+    const input = source.document === this.bundle.document ? this.input : buildLayoutInput(source, this.options)
+    return new CardSearch(input, source, drawn, this.run)
+  }
+
+  /** A good card keeps its arrangement: only its texts get paragraphs and lists, as far as they have room for them. */
+  private async structured(drawn: Observation): Promise<Arrangement | undefined> {
+    if (this.input.composed) return undefined
+    const { document } = this.bundle
+    const [full, ...others] = textSources(document).filter((source) => source.document !== document)
+    if (!full) return undefined
+    const search = this.searchOf(full, drawn)
+    const direct = await search.asItStands()
+    if (direct.found) return direct.found
+    for (const gap of [2, 1]) {
+      const kept = await search.keep({ gap })
+      if (kept) return kept
     }
-    const sampleOf = (block: LayoutBlock, w: number, page: Orientation) => {
-      const node = contentOf(block)
-      return measurements.get({ node, w }, labelOf(node, page))
+    const partly = withoutStructure(full, document, direct.crowded)
+    for (const source of [...(partly ? [partly] : []), ...others]) {
+      const { found } = await this.searchOf(source, drawn).asItStands()
+      if (found) return found
     }
-    const questions: Question[] = recipes.flatMap((recipe) =>
-      recipe.bands.flatMap((band) =>
-        (lanesOf(recipe, band, gap) ?? []).flatMap(({ w, blocks }) =>
-          blocks.filter(resizable).map((block) => ({ node: contentOf(block), w })),
-        ),
-      ),
-    )
-    await measurements.prepare([...kept, ...questions], rewraps)
-    const corrected = correctLocally(input, gap, (block, w) => sampleOf(block, w, input.orientation))
-    const grown = keepsSmallLabels && corrected && growDiagrams(input, corrected)
-    const found = recipes
-      .flatMap((recipe) => place(input, recipe, gap, (block, w) => sampleOf(block, w, recipe.orientation)) ?? [])
-      .map((candidate) => ({ candidate, score: scoreOf(input, candidate) }))
-      .sort((a, b) => byScore(a.score, b.score))
-    // An author's own arrangement is worth more than any other.
-    const finalists = [
-      ...(grown ? [grown] : []),
-      ...(corrected ? [corrected] : []),
-      ...found.map(({ candidate }) => candidate),
-    ]
-      .filter((candidate) => !checkLayoutCandidate(input, candidate).length)
-      .slice(0, mostFinalists)
-    for (const candidate of finalists) {
-      if (performance.now() > deadline) break
-      const document = materialize(bundle.document, input, candidate)
-      const seen = await observe({ ...bundle, document }, signal)
-      const problems = renderedProblems({ document }, input, candidate, seen)
-      if (candidate === grown && labelsGrew(faults, problems)) return answer('fitted', { document })
-      if (!problems.length) {
-        const isOwn = candidate === corrected || performance.now() > deadline - leastRefinement
-        return answer('fitted', { document: (!isOwn && (await refined(candidate, document, seen))) || document })
-      }
-      if (partial || gap > 1 || candidate.orientation !== input.orientation) continue
-      const comparison = compareEvidence(faults, problems)
-      if (comparison.safe) partial = { partialDocument: document, remainingProblems: comparison.remaining.length }
+    return undefined
+  }
+
+  private async search(original: Observation): Promise<Arrangement | undefined> {
+    const { document } = this.bundle
+    if (this.input.composed) {
+      return this.searchOf({ representation: 'original', document, debt: 0 }, original).keep({ gap: 0 })
+    }
+    const sources = textSources(document)
+    const searches = sources.map((source) => this.searchOf(source, original))
+    for (const phase of [{ gap: 2 }, { gap: 1 }, { gap: 1, rewraps: true }]) {
+      const found = await this.phase(phase, searches)
+      if (found) return found
+    }
+
+    const small = this.run.baseline.problems.filter(isSmallLabel).flatMap(({ blocks }) => blocks)
+    const nodes = this.input.blocks.filter(({ id }) => small.includes(id)).flatMap(({ nodeIds }) => nodeIds)
+    const closer = withCompactFlowcharts(document, new Set(nodes))
+    const { debt } = sources.at(-1)!
+    const compact =
+      closer &&
+      this.searchOf({ representation: 'compact-flowchart', document: closer, debt }, await this.observe(closer))
+    const splits =
+      this.options.level === 'format'
+        ? []
+        : prepareTextSplits({ ...this.bundle, document: sources[0]!.document }, this.input).map((split) =>
+            this.searchOf({ representation: 'text-split', document: split, debt: 0 }, original),
+          )
+    for (const phase of [{ gap: 2 }, { gap: 1 }]) {
+      const found = await this.phase(phase, [...(compact ? [compact] : []), ...splits])
+      if (found) return found
+    }
+    if (!small.length) return undefined
+
+    const enlarged: Arrangement[] = []
+    for (const search of [searches.at(-1)!, ...(compact ? [compact] : [])]) {
+      const found = await search.enlargeDiagrams()
+      if (found) enlarged.push(found)
+    }
+    return enlarged.sort((a, b) => byScore(a.score, b.score))[0]
+  }
+
+  /** The first source that finds something has the best texts, so only a card that would be turned looks further. */
+  private async phase(phase: Phase, searches: readonly CardSearch[]): Promise<Arrangement | undefined> {
+    let best: Arrangement | undefined
+    for (const search of searches) {
+      if (this.timeLeft() < 0) break
+      const found = await search.arrange(phase)
+      if (found && (!best || byScore(found.score, best.score) < 0)) best = found
+      if (best && !best.score[0]) break
+    }
+    this.log.phases.push({ gap: phase.gap, rewraps: !!phase.rewraps, selected: !!best })
+    return best
+  }
+
+  private answer(
+    status: LayoutStatus,
+    {
+      found,
+      partial,
+      compaction,
+      failure = null,
+      message,
+    }: {
+      found?: Arrangement
+      partial?: Run['partial']
+      compaction?: Compaction
+      failure?: Failure | null
+      message?: string
+    } = {},
+  ): CardLayout {
+    const { bundle, log, run } = this
+    const { baseline } = run
+    const structure = textSources(bundle.document)
+    const planned = addedStructure(bundle.document, structure[0]!.document)
+    const document = found?.document ?? (status === 'unchanged' ? bundle.document : null)
+    const { request, ...outcome } = compaction ?? {}
+    const stopped = status === 'fast_search_stopped'
+    const remaining = partial?.evidence.problems ?? baseline.problems
+    const readable = remaining.every(isSmallLabel) ? 'diagram_readability' : 'text_height'
+    return {
+      version: 2,
+      status,
+      document,
+      partialDocument: partial?.document ?? null,
+      partialEvidence: partial?.evidence ?? null,
+      baselineEvidence: baseline,
+      remainingProblems: partial?.evidence.problems.length ?? 0,
+      working: structure[0]!.document,
+      structure: planned,
+      request: request ?? null,
+      failure: stopped ? { code: readable } : failure,
+      message: message ?? (stopped && !partial ? nothingFound : null),
+      report: log.report({
+        sourceHash: layoutHash(bundle.document),
+        status,
+        selection: found
+          ? { kind: found.kind, quality: found.score, attemptId: found.attemptId }
+          : status === 'unchanged'
+            ? { kind: 'original', quality: [], attemptId: 0 }
+            : null,
+        baseline: { passed: this.passed, comfortable: this.comfortable, diagnostics: baseline.problems },
+        baselineEvidence: baseline,
+        partial: partial ? { attemptId: partial.attemptId, needsManualReview: true, evidence: partial.evidence } : null,
+        compaction: compaction ? { status: compaction.status, ...outcome } : null,
+        textStructure: { ...planned, remainingDebt: found?.debt ?? structure.at(-1)!.debt },
+      }),
     }
   }
-  return answer('fast_search_stopped', partial)
 }

@@ -73,8 +73,11 @@ function listIn(text: string, sentence: Span): Part[] | undefined {
   return [{ from: sentence.from, to: start, item: false }, ...items.map((item) => ({ ...item, item: true }))]
 }
 
+/** Whether long paragraphs are parted as well, or only lists made of sentences that hold one. */
+export type Structure = 'paragraphs' | 'lists'
+
 /** Where the parts of a paragraph begin and end. */
-export function partsOf(text: string, fixed: readonly Span[] = []): Part[] {
+export function partsOf(text: string, fixed: readonly Span[] = [], structure: Structure = 'paragraphs'): Part[] {
   const whole = trimmed(text, { from: 0, to: text.length })
   const kept = [...fixed]
   for (const match of text.matchAll(unbreakable)) kept.push({ from: match.index, to: match.index + match[0].length })
@@ -109,7 +112,7 @@ export function partsOf(text: string, fixed: readonly Span[] = []): Part[] {
     const after = whole.to - sentence.from
     const long = whole.to - whole.from >= leastParagraph && length >= 80 && after >= 50
     const turns = connective.test(text.slice(sentence.from, sentence.to).trimStart()) || (length >= 140 && after >= 80)
-    if (!long || !turns || splits === mostSplits) continue
+    if (structure === 'lists' || !long || !turns || splits === mostSplits) continue
     close(sentence.from)
     splits++
   }
@@ -160,7 +163,7 @@ function fixedIn(paragraph: Element): Span[] {
 
 const letters = (element: { textContent: string | null }) => element.textContent!.replace(/\s+/g, '')
 
-export function structureText(html: string): string {
+export function structureText(html: string, structure?: Structure): string {
   const fragment = parseFragment(html)
   const before = letters(fragment)
   if (!fragment.querySelector('p, ul, ol, h1, h2, h3, pre, br') && fragment.textContent!.length >= leastParagraph) {
@@ -172,7 +175,7 @@ export function structureText(html: string): string {
   for (const paragraph of fragment.querySelectorAll('p')) {
     if (paragraph.parentNode !== fragment || paragraph.attributes.length) continue
     if (paragraph.querySelector('br, ul, ol, code, pre')) continue
-    const parts = partsOf(paragraph.textContent!, fixedIn(paragraph))
+    const parts = partsOf(paragraph.textContent!, fixedIn(paragraph), structure)
     if (parts.length < 2) continue
     const blocks: Element[] = []
     for (const part of parts) {
@@ -189,11 +192,11 @@ export function structureText(html: string): string {
 }
 
 /** The card with its texts in parts, or nothing when there is nothing to part. */
-export function prepareTextStructure(document: CardDocument): CardDocument | undefined {
+export function prepareTextStructure(document: CardDocument, structure?: Structure): CardDocument | undefined {
   let changed = false
   const nodes = document.nodes.map((node) => {
     if (node.type !== 'text' || node.locked || node.hidden || node.style.textRole === 'title') return node
-    const html = structureText(node.content.html)
+    const html = structureText(node.content.html, structure)
     if (html === node.content.html) return node
     changed = true
     return { ...node, content: { ...node.content, html } }

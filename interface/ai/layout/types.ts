@@ -73,10 +73,17 @@ export type ProblemCode =
   | 'protected_regions_overlap'
   | 'reading_order'
   | 'native_not_ready'
+  | 'native_node_coverage'
+  | 'render.node_overflow'
+  | 'render.table_cell_overflow'
+
+export type Side = 'left' | 'top' | 'right' | 'bottom'
 
 export interface Problem {
   code: ProblemCode
   blocks: string[]
-  /** How far from right it is, in cells or pixels: comparable only within one code. */
+  /** How many pixels are missing. */
   deficit: number
+  /** The same for each side of the page that a block is too close to. */
+  sides?: Partial<Record<Side, number>>
 }

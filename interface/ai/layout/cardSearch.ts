@@ -1,0 +1,301 @@
+import { gridCell } from '@/document/page'
+import type { CardDocument, CardNode, Orientation } from '@/document/types'
+import { checkLayoutCandidate } from './candidateCheck'
+import { growDiagrams, labelsGrew, labelsMissing } from './diagramGrowth'
+import { reflowDiagrams } from './diagramReflow'
+import { compareEvidence, comparisonGap, type Evidence } from './evidence'
+import { sourceCandidate } from './layoutInput'
+import { correctLocally, keptContent } from './localCorrection'
+import { checkKept, materialize } from './materialize'
+import { Measurements, type Question } from './measurement'
+import type { Observation } from './observation'
+import { lanesOf, place } from './placement'
+import { layoutPolicy } from './policy'
+import { recipesFor } from './recipes'
+import { refine, type Drawn } from './refinement'
+import { renderedProblems, scaleOf } from './renderedCheck'
+import type { AttemptKind, LayoutLog } from './report'
+import { leastLabelPixels, marginsOf, pageCells } from './surface'
+import type { Candidate, LayoutBlock, LayoutInput, Problem } from './types'
+
+/** A better place for texts is only looked for with this much time left. */
+const leastRefinement = 350
+
+/** A form of the card that may be arranged: as it is, with its texts in parts, or with diagrams drawn closer. */
+export interface Source {
+  representation: string
+  document: CardDocument
+  /** Paragraphs and lists that it lacks compared with the best form of its texts. */
+  debt: number
+}
+
+export interface Arrangement {
+  document: CardDocument
+  attemptId: number
+  kind: AttemptKind
+  debt: number
+  /** Smaller is better, the first difference decides. */
+  score: number[]
+}
+
+/** Better than the card was, though not good yet. */
+export interface PartialArrangement {
+  document: CardDocument
+  attemptId: number
+  evidence: Evidence
+}
+
+/** What all searches for one card share. */
+export interface Run {
+  log: LayoutLog
+  baseline: Evidence
+  partial?: PartialArrangement
+  timeLeft: () => number
+  observe: (document: CardDocument) => Promise<Observation>
+  signal: AbortSignal
+}
+
+export interface Phase {
+  gap: number
+  /** Texts may break their words otherwise when that makes them shorter. */
+  rewraps?: boolean
+}
+
+export function byScore(a: readonly number[], b: readonly number[]): number {
+  const index = a.findIndex((value, at) => Math.abs(value - b[at]!) > 0.01)
+  return index < 0 ? 0 : a[index]! - b[index]!
+}
+
+const resizable = ({ rigid, locked }: LayoutBlock) => !rigid && !locked
+
+/** Looks for arrangements of one form of a card. */
+export class CardSearch {
+  private readonly nodes: ReadonlyMap<string, CardNode>
+  private readonly measurements: Measurements
+
+  constructor(
+    private readonly input: LayoutInput,
+    private readonly source: Source,
+    /** The card as it was drawn in its old places. */
+    private readonly drawn: Observation,
+    private readonly run: Run,
+  ) {
+    this.nodes = new Map(source.document.nodes.map((node) => [node.id, node]))
+    this.measurements = new Measurements(drawn, run.signal)
+  }
+
+  /** The author's own arrangement, or the nodes that something is wrong with there. */
+  async asItStands(): Promise<{ found?: Arrangement; crowded: ReadonlySet<string> }> {
+    const { input, source, run } = this
+    const candidate = sourceCandidate(input, comparisonGap)
+    const problems = renderedProblems(source, input, candidate, await run.observe(source.document))
+    const attemptId = run.log.note('local', source.representation, candidate, problems, !problems.length)
+    const faulty = problems.flatMap(({ blocks }) => blocks)
+    const crowded = input.blocks.filter(({ id }) => faulty.includes(id)).flatMap(({ nodeIds }) => nodeIds)
+    if (problems.length) return { crowded: new Set(crowded) }
+    const { document } = source
+    return {
+      found: { document, attemptId, kind: 'local', debt: source.debt, score: this.scoreOf(candidate) },
+      crowded: new Set(),
+    }
+  }
+
+  /** The author's own arrangement with its faults mended. */
+  async keep({ gap, rewraps }: Phase): Promise<Arrangement | undefined> {
+    const candidate = await this.corrected(gap, rewraps)
+    return candidate && this.accept('local', candidate)
+  }
+
+  /** The best arrangement that was drawn and found good; the author's own is worth more than any other. */
+  async arrange({ gap, rewraps }: Phase): Promise<Arrangement | undefined> {
+    const kept = await this.keep({ gap, rewraps })
+    if (kept) return kept
+    for (const candidate of await this.catalogue(gap, rewraps)) {
+      if (this.run.timeLeft() < 0) break
+      const found = await this.accept('catalogue', candidate)
+      if (found) return found
+    }
+    return undefined
+  }
+
+  /** Diagrams whose words no arrangement makes large enough, as large as there is room for. */
+  async enlargeDiagrams(): Promise<Arrangement | undefined> {
+    const gap = comparisonGap
+    const sampleOf = (block: LayoutBlock, w: number) => this.sampleOf(block, w, this.input.orientation, true)
+    const corrected = await this.corrected(gap, true, true)
+    const candidates: [AttemptKind, Candidate | undefined][] = [
+      ['diagram-reflow', reflowDiagrams(this.input, gap, sampleOf)],
+      ['diagram-growth', corrected && growDiagrams(this.input, corrected)],
+    ]
+    let best: { found: Arrangement; missing: number } | undefined
+    for (const [kind, candidate] of candidates) {
+      if (!candidate || checkLayoutCandidate(this.input, candidate).length || this.run.timeLeft() < 0) continue
+      const { document, problems } = await this.draw(candidate)
+      const missing = labelsMissing(problems)
+      const passed = labelsGrew(this.run.baseline.problems, problems)
+      const attemptId = this.run.log.note(kind, this.source.representation, candidate, problems, passed)
+      if (!passed || (best && best.missing <= missing)) continue
+      best = {
+        missing,
+        found: { document, attemptId, kind, debt: this.source.debt, score: [missing, ...this.scoreOf(candidate)] },
+      }
+    }
+    for (const candidate of await this.catalogue(gap, true, true)) {
+      if (this.run.timeLeft() < 0) break
+      await this.accept('catalogue', candidate)
+    }
+    return best?.found
+  }
+
+  private contentOf({ panel, nodeIds }: LayoutBlock) {
+    return this.nodes.get(panel?.contentId ?? nodeIds[0]!)!
+  }
+
+  private sampleOf(block: LayoutBlock, w: number, page: Orientation, keepsSmallLabels = false) {
+    const node = this.contentOf(block)
+    const ink = this.drawn.diagrams.get(node.id)
+    const least = leastLabelPixels(page)
+    const label = keepsSmallLabels && ink ? Math.min(least, ink.label * scaleOf(node, ink)) : least
+    return this.measurements.get({ node, w }, label)
+  }
+
+  private async measure(questions: readonly Question[], rewraps?: boolean) {
+    this.run.log.stats.samples += questions.length
+    await this.measurements.prepare(questions, rewraps)
+  }
+
+  private async corrected(gap: number, rewraps?: boolean, keepsSmallLabels?: boolean) {
+    const { input } = this
+    const questions = input.blocks
+      .filter(resizable)
+      .map((block) => ({ node: this.contentOf(block), w: keptContent(input, block).w }))
+    await this.measure(questions, rewraps)
+    const candidate = correctLocally(input, gap, (block, w) =>
+      this.sampleOf(block, w, input.orientation, keepsSmallLabels),
+    )
+    return candidate && !checkLayoutCandidate(input, candidate).length ? candidate : undefined
+  }
+
+  private async catalogue(gap: number, rewraps?: boolean, keepsSmallLabels?: boolean): Promise<Candidate[]> {
+    const { input } = this
+    const { stats } = this.run.log
+    if (input.composed) return []
+    const recipes = recipesFor(input).slice(0, layoutPolicy.maxInitial)
+    const questions = recipes.flatMap((recipe) =>
+      recipe.bands.flatMap((band) =>
+        (lanesOf(recipe, band, gap) ?? []).flatMap(({ w, blocks }) =>
+          blocks.filter(resizable).map((block) => ({ node: this.contentOf(block), w })),
+        ),
+      ),
+    )
+    await this.measure(questions, rewraps)
+    const placed = recipes
+      .flatMap(
+        (recipe) =>
+          place(input, recipe, gap, (block, w) => this.sampleOf(block, w, recipe.orientation, keepsSmallLabels)) ?? [],
+      )
+      .filter((candidate) => !checkLayoutCandidate(input, candidate).length)
+    stats.initial += recipes.length
+    stats.evaluations += recipes.length
+    stats.numericalFits += placed.length
+    stats.numericalRejections += recipes.length - placed.length
+    return placed
+      .map((candidate) => {
+        const lacking = keepsSmallLabels ? [this.labelsLacking(candidate)] : []
+        return { candidate, score: [...lacking, ...this.scoreOf(candidate)] }
+      })
+      .sort((a, b) => byScore(a.score, b.score))
+      .slice(0, layoutPolicy.maxFinal)
+      .map(({ candidate }) => candidate)
+  }
+
+  private async draw(candidate: Candidate, raised: ReadonlySet<string> = new Set()) {
+    const document = materialize(this.source.document, this.input, candidate)
+    checkKept(this.source.document, document)
+    // Whoever clicks a text that reaches into a diagram's box means the text.
+    const top = Math.max(0, ...document.nodes.filter(({ type }) => type === 'diagram').map(({ z }) => z))
+    for (const node of document.nodes) if (raised.has(node.id) && node.z <= top) node.z = top + 1
+    const seen = await this.run.observe(document)
+    return { document, seen, problems: renderedProblems({ document }, this.input, candidate, seen) }
+  }
+
+  private async accept(kind: AttemptKind, candidate: Candidate): Promise<Arrangement | undefined> {
+    const { log } = this.run
+    const { document, seen, problems } = await this.draw(candidate)
+    const attemptId = log.note(kind, this.source.representation, candidate, problems, !problems.length)
+    if (problems.length) {
+      this.offerPartial(candidate, document, problems, attemptId)
+      return undefined
+    }
+    const found = { document, attemptId, kind, debt: this.source.debt, score: this.scoreOf(candidate) }
+    return (this.run.timeLeft() > leastRefinement && (await this.refined(candidate, document, seen))) || found
+  }
+
+  /** The arrangement with texts in the room that the pictures of diagrams leave free, if it is as good when it is drawn. */
+  private async refined(candidate: Candidate, document: CardDocument, seen: Observation) {
+    const diagrams = new Map<string, Drawn>()
+    for (const block of this.input.blocks.filter(({ type }) => type === 'diagram').filter(resizable)) {
+      const node = document.nodes.find(({ id }) => id === block.nodeIds[0])!
+      const ink = seen.diagrams.get(node.id)
+      if (node.type !== 'diagram' || node.style.scale !== 'fit' || node.style.align !== 'center' || !ink?.region)
+        continue
+      const spare = (node.w - (ink.width * scaleOf(node, ink)) / gridCell) / 2
+      diagrams.set(block.id, { region: ink.region, spare })
+    }
+    if (!diagrams.size) return undefined
+    const options = await refine(this.input, candidate, diagrams, async (block, w) => {
+      await this.measure([{ node: this.contentOf(block), w }])
+      return this.sampleOf(block, w, candidate.orientation)
+    })
+    for (const better of options) {
+      const isWider = ({ id }: LayoutBlock) => better.places.get(id)!.box.w > candidate.places.get(id)!.box.w
+      const raised = this.input.blocks.filter((block) => block.type === 'text' && isWider(block))
+      const result = await this.draw(better, new Set(raised.flatMap(({ nodeIds }) => nodeIds)))
+      const passed = !result.problems.length
+      const { representation, debt } = this.source
+      const attemptId = this.run.log.note('refinement', representation, better, result.problems, passed)
+      const score = this.scoreOf(better)
+      if (passed) return { document: result.document, attemptId, kind: 'refinement' as const, debt, score }
+    }
+    return undefined
+  }
+
+  private offerPartial(candidate: Candidate, document: CardDocument, problems: Problem[], attemptId: number) {
+    const { run } = this
+    const { gap, orientation } = candidate
+    const evidence: Evidence = { gap, policy: run.baseline.policy, orientation, problems }
+    if (!compareEvidence(run.baseline, evidence).safe) return
+    const badness = (all: readonly Problem[]) => [all.length, all.reduce((sum, { deficit }) => sum + deficit, 0)]
+    const known = run.partial && badness(run.partial.evidence.problems)
+    if (!known || byScore(badness(problems), known) < 0) run.partial = { document, attemptId, evidence }
+  }
+
+  /** Pixels that the words of diagrams will lack. */
+  private labelsLacking({ orientation, places }: Candidate): number {
+    return this.input.blocks.reduce((sum, { id, type, nodeIds }) => {
+      const ink = type === 'diagram' ? this.drawn.diagrams.get(nodeIds[0]!) : undefined
+      if (!ink || !Number.isFinite(ink.label)) return sum
+      return sum + Math.max(0, leastLabelPixels(orientation) - ink.label * scaleOf(places.get(id)!.box, ink))
+    }, 0)
+  }
+
+  private scoreOf({ orientation, places, gap }: Candidate): number[] {
+    const { input, source } = this
+    const height = (type: string) =>
+      input.blocks.reduce((sum, block) => sum + (block.type === type ? places.get(block.id)!.box.h : 0), 0)
+    const moved = input.blocks.reduce((sum, { id, source: from }) => {
+      const { box } = places.get(id)!
+      return sum + Math.abs(box.x - from.x) + Math.abs(box.y - from.y)
+    }, 0)
+    const syllables = [...places.values()].filter(({ sample }) => sample?.wrapMode === 'syllables').length
+    const margins = marginsOf(input)
+    const { columns } = pageCells(orientation)
+    const misaligned = input.blocks.reduce((sum, { id, lead, panel }) => {
+      const { x, w } = places.get(id)!.box
+      const margin = panel ? margins.backing : margins.content
+      return lead ? sum + Math.abs(x - margin) + Math.abs(columns - margin - x - w) : sum
+    }, 0)
+    const turned = orientation === input.orientation ? 0 : 1
+    return [turned, source.debt, height('table'), height('text'), syllables, misaligned, 2 - gap, moved]
+  }
+}

@@ -1,0 +1,44 @@
+import { gridCell } from '@/document/page'
+import type { CardBundle, CardNode } from '@/document/types'
+import { checkLayoutCandidate } from './candidateCheck'
+import type { DiagramInk, Observation } from './observation'
+import { leastLabelPixels } from './surface'
+import type { Candidate, LayoutInput, Problem } from './types'
+
+/** How much larger than its own pixels a diagram is drawn in its block. */
+export const scaleOf = ({ w, h }: Pick<CardNode, 'w' | 'h'>, ink: DiagramInk) =>
+  Math.min((w * gridCell) / ink.width, (h * gridCell) / ink.height)
+
+/** What is wrong with an arrangement once it is drawn. */
+export function renderedProblems(
+  { document }: Pick<CardBundle, 'document'>,
+  input: LayoutInput,
+  candidate: Candidate,
+  seen: Observation,
+): Problem[] {
+  const places = new Map(candidate.places)
+  for (const { id, type, nodeIds } of input.blocks) {
+    const place = places.get(id)
+    if (type === 'diagram' && place) places.set(id, { ...place, region: seen.diagrams.get(nodeIds[0]!)?.region })
+  }
+  const problems = checkLayoutCandidate(input, { ...candidate, places })
+  const nodes = new Map(document.nodes.map((node) => [node.id, node]))
+  const least = leastLabelPixels(candidate.orientation)
+  for (const { id: block, nodeIds } of input.blocks) {
+    const report = (code: Problem['code'], deficit = gridCell) => problems.push({ code, blocks: [block], deficit })
+    for (const id of nodeIds) {
+      if (!seen.ready) report('native_not_ready')
+      else if (!seen.drawn.has(id)) report('native_node_coverage')
+      const excess = seen.overflowing.get(id)
+      if (excess) report(excess.code, excess.pixels)
+      const node = nodes.get(id)!
+      const ink = seen.diagrams.get(id)
+      if (node.type !== 'diagram' || !ink) continue
+      if (node.style.layoutProfile && ink.crowded) report('diagram_labels_overlap')
+      if (node.style.scale === 'original') continue
+      const missing = Number.isFinite(ink.label) ? least - ink.label * scaleOf(node, ink) : 0
+      if (missing > 0.5) report('diagram_labels_too_small', missing)
+    }
+  }
+  return problems
+}
