@@ -41,6 +41,24 @@ const materialScreens: RouteRecordRaw[] = [
     component: ProgramDecks,
     ...account,
   },
+  {
+    name: 'program.review',
+    path: '/library/programs/:participationId/review/:checkpoint',
+    component: ProgramReview,
+    ...account,
+  },
+  {
+    name: 'program.review.queue',
+    path: '/library/programs/:participationId/review',
+    component: ProgramReview,
+    ...account,
+  },
+  {
+    name: 'program.study',
+    path: '/library/programs/:participationId/program-study/:run',
+    component: () => import('@/program/ProgramStudyPage.vue'),
+    ...account,
+  },
 ]
 
 /** The main window's screens. All but the first load when they are opened. */
@@ -77,24 +95,6 @@ const screens: RouteRecordRaw[] = [
     name: 'library.program.results',
     path: '/library/programs/:participationId/results',
     component: ProgramRoute,
-    ...account,
-  },
-  {
-    name: 'program.review',
-    path: '/library/programs/:participationId/review/:checkpoint',
-    component: ProgramReview,
-    ...account,
-  },
-  {
-    name: 'program.review.queue',
-    path: '/library/programs/:participationId/review',
-    component: ProgramReview,
-    ...account,
-  },
-  {
-    name: 'program.study',
-    path: '/library/programs/:participationId/program-study/:run',
-    component: () => import('@/program/ProgramStudyPage.vue'),
     ...account,
   },
   { name: 'statistics', path: '/statistics', component: StatisticsPage },
