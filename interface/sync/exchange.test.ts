@@ -222,6 +222,22 @@ it('ends silently when another account is opened', async () => {
   expect([asked('apply'), asked('record_run'), statuses]).toEqual([[], [], ['syncing']])
 })
 
+it('tells of what had come when the connection is lost', async () => {
+  let online = true
+  let changes = 0
+  const { exchange } = between(
+    {
+      pull: inTurn({ cursor: 'c2', hasMore: true, changes: [change] }, () => {
+        online = false
+        throw { code: 'network' }
+      }),
+    },
+    { isActive: () => online, onChanges: () => (changes += 1) },
+  )
+  expect(await exchange.run()).toEqual({ phase: 'idle' })
+  expect(changes).toBe(1)
+})
+
 it('sends waiting edits one after another, whoever asks', async () => {
   let sent = 0
   const { exchange, types } = between({

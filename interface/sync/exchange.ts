@@ -149,8 +149,9 @@ export class SyncExchange {
       if (recorded.rebased) this.onChanges()
       return { ...recorded, phase: recorded.pending ? 'pending' : 'ready' }
     } catch (error) {
-      if (!this.isActive()) return { phase: 'idle' }
+      // What was taken in before the connection was lost is in the library already.
       this.announceChanges()
+      if (!this.isActive()) return { phase: 'idle' }
       const retryAt = Math.floor(this.now() / 1000) + retryAfterFailureSeconds
       const recorded = await this.local<SyncState>({ type: 'record_run', succeeded: false, retry_at: retryAt }).catch(
         () => undefined,

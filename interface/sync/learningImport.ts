@@ -17,19 +17,25 @@ export class LearningImport {
   constructor(
     private readonly local: Send,
     private readonly remote: Send,
+    /** The library has learning that it didn't have before. */
+    private readonly changed: () => void,
   ) {}
 
-  /** Answers whether there was anything to bring. */
-  async run(): Promise<boolean> {
+  async run() {
     const tried = new Set<string>()
-    // The library names only a few decks at a time.
-    for (;;) {
-      const decks = (await this.local<string[]>({ type: 'pending_decks' })).filter((id) => !tried.has(id))
-      if (!decks.length) return tried.size > 0
-      for (const id of decks) {
-        tried.add(id)
-        await this.load(id)
+    try {
+      // The library names only a few decks at a time.
+      for (;;) {
+        const decks = (await this.local<string[]>({ type: 'pending_decks' })).filter((id) => !tried.has(id))
+        if (!decks.length) return
+        for (const id of decks) {
+          tried.add(id)
+          await this.load(id)
+        }
       }
+    } finally {
+      // Also when a deck fails: the learning of those before it is here.
+      if (tried.size) this.changed()
     }
   }
 

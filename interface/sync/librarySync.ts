@@ -82,6 +82,7 @@ export class LibrarySync implements LibraryWork {
       canWrite: () => account.canWrite,
       onStatus: (status) => this.showStatus(status),
       onChanges: () => {
+        if (!isActive()) return
         library.reads.invalidate()
         this.refreshInventory()
         void host.thumbnails.refresh()
@@ -102,14 +103,13 @@ export class LibrarySync implements LibraryWork {
     const learning = new LearningImport(
       (request) => localLibrary(account.identity, { type: 'learning', request }),
       this.gate.request,
+      () => isActive() && library.reads.invalidate(),
     )
     this.runner = new SyncRunner({
       gate: this.gate,
       exchange: this.exchange,
       downloads: this.downloads,
-      importLearning: async () => {
-        if (await learning.run()) library.reads.invalidate()
-      },
+      importLearning: () => learning.run(),
       onPhase: (...phase) => this.showPhase(...phase),
     })
     void this.readState().catch(() => undefined)
@@ -147,7 +147,7 @@ export class LibrarySync implements LibraryWork {
   }
 
   flush() {
-    return this.runner.flushPending()
+    return this.exchange.flushPending()
   }
 
   libraryChanged() {

@@ -163,7 +163,8 @@ function learning(answer: (id: string, offset?: number) => unknown) {
     return !page.hasMore && waiting.delete(id)
   }
   const remote = async ({ id, offset }: any) => answer(id, offset)
-  return { run: () => new LearningImport(local as Send, remote as Send).run(), staged }
+  const changed = () => staged.push('told')
+  return { run: () => new LearningImport(local as Send, remote as Send, changed).run(), staged }
 }
 
 it('brings the learning of all decks, however few are named at a time', async () => {
@@ -173,9 +174,11 @@ it('brings the learning of all decks, however few are named at a time', async ()
     if (id === 'B' && offset === 10) return refuse('http_410')()
     return id === 'C' && !offset ? { ...last, offset: 10, hasMore: true } : last
   })
-  expect(await run()).toBe(true)
+  await run()
   expect(staged.slice(0, 6)).toEqual(['A reset', 'B reset', 'B 0', 'C 0', 'C 10', 'D 0'])
-  expect(staged.at(-1)).toBe('N 0')
+  expect(staged.slice(-2)).toEqual(['N 0', 'told'])
 
-  await expect(learning(refuse('http_410')).run()).rejects.toMatchObject({ code: 'http_410' })
+  const broken = learning((id) => (id === 'B' ? refuse('http_410')() : last))
+  await expect(broken.run()).rejects.toMatchObject({ code: 'http_410' })
+  expect(broken.staged).toEqual(['A 0', 'B reset', 'told'])
 })

@@ -55,14 +55,6 @@ export class SyncRunner {
     this.rescan = this.manual = this.full = false
   }
 
-  async settle() {
-    await this.current
-  }
-
-  flushPending() {
-    return this.host.exchange.flushPending()
-  }
-
   private async drain() {
     const { gate, onPhase } = this.host
     // Lets `run` keep this drain before it can end.

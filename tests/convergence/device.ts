@@ -161,11 +161,11 @@ export class LocalDevice {
     const downloads = new DownloadRunner({
       ...{ local: this.family('downloads'), remote, thumbnails, isActive, isOnline, onChange: () => {} },
     })
-    const learning = new LearningImport(this.learning, remote)
+    const learning = new LearningImport(this.learning, remote, () => {})
     let outcome: Outcome = { phase: 'idle' }
     const runner = new SyncRunner({
       ...{ gate, exchange, downloads },
-      importLearning: () => learning.run().then(() => undefined),
+      importLearning: () => learning.run(),
       onPhase: (phase, error, stage) => void (outcome = { phase, error, stage }),
     })
     await runner.run(true)
