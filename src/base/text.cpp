@@ -39,6 +39,15 @@ std::size_t length(std::string_view text) {
     return std::ranges::count_if(text, [](char byte) { return (byte & 0xC0) != 0x80; });
 }
 
+std::string_view start(std::string_view text, std::size_t characters) {
+    std::size_t end = 0;
+    for (std::size_t passed = 0; end < text.size(); ++end) {
+        const bool begins_character = (text[end] & 0xC0) != 0x80;
+        if (begins_character && passed++ == characters) break;
+    }
+    return text.substr(0, end);
+}
+
 std::string collapsed(std::string_view text) {
     std::string words;
     bool between = false;

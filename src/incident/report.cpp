@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "base/identifier.h"
+#include "base/text.h"
 #include "incident/catalog.h"
 #include "incident/operation.h"
 #include "incident/origin.h"
@@ -147,11 +148,6 @@ bool state(const Json& value, bool linux_platform) {
     });
 }
 
-std::size_t characters(std::string_view text) {
-    return static_cast<std::size_t>(
-        std::ranges::count_if(text, [](char c) { return (static_cast<unsigned char>(c) & 0xC0) != 0x80; }));
-}
-
 bool report(const Json& value) {
     for (const char* key : {"version", "incidentId", "occurredAt", "kind", "platform", "network"}) {
         if (!value.contains(key)) return false;
@@ -183,7 +179,7 @@ bool report(const Json& value) {
         }
         if (key == "events") return version2 && events(field);
         if (key == "state") return version2 && state(field, linux_platform);
-        return key == "comment" && field.is_string() && characters(field.text()) <= 1000;
+        return key == "comment" && field.is_string() && text::length(field.text()) <= 1000;
     });
 }
 

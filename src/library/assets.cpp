@@ -93,6 +93,10 @@ Result<void> look_through(sql::Connection& connection, const std::filesystem::pa
 
 }  // namespace
 
+bool is_hash(std::string_view text) {
+    return text.size() == 64 && text.find_first_not_of("0123456789abcdefABCDEF") == std::string_view::npos;
+}
+
 Result<File> prepare(const std::filesystem::path& directory, std::string_view mime_type, std::string_view base64_text,
                      files::Flush flush) {
     if (base64_text.size() > max_text) {

@@ -19,6 +19,9 @@ struct File {
     std::uint64_t byte_count = 0;
 };
 
+// The name of a file: a SHA-256 in hexadecimal.
+bool is_hash(std::string_view text);
+
 // Checks an image and makes sure that its file is on the disk for good. The caller then records the reference in its
 // own transaction: if that fails, the next recovery removes the file.
 [[nodiscard]] Result<File> prepare(const std::filesystem::path& directory, std::string_view mime_type,

@@ -4,6 +4,7 @@
 
 #include <cerrno>
 
+#include "base/overloaded.h"
 #include "files/staged_file.h"
 #include "library/assets.h"
 #include "library/card_projection.h"
@@ -20,11 +21,6 @@
 namespace library {
 
 namespace {
-
-template <typename... Cases>
-struct Overloaded : Cases... {
-    using Cases::operator()...;
-};
 
 Result<Json> found_cards(sql::Connection& connection, std::int64_t scope, const SearchRequest& request) {
     if (scope != 0) TRY(search::rebuild_if_needed(connection, scope));

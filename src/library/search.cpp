@@ -10,8 +10,8 @@
 #include <charconv>
 #include <memory>
 #include <set>
-#include <span>
 
+#include "base/json_list.h"
 #include "base/text.h"
 #include "library/card_summary.h"
 #include "library/visibility.h"
@@ -117,10 +117,6 @@ private:
     std::string text_;
 };
 
-std::span<const Json> list(const Json& value) {
-    return value.items() ? std::span<const Json>(*value.items()) : std::span<const Json>();
-}
-
 void add_node(Parts& body, const Json& node) {
     const std::string_view type = node["type"].text();
     const Json& content = node["content"];
@@ -129,8 +125,8 @@ void add_node(Parts& body, const Json& node) {
     if (type == "formula") body.add(content["latex"].text());
     if (type == "diagram") body.add(content["description"].text());
     if (type == "table") {
-        for (const Json& row : list(content["rows"])) {
-            for (const Json& cell : list(row["cells"])) {
+        for (const Json& row : elements(content["rows"])) {
+            for (const Json& cell : elements(row["cells"])) {
                 const std::string* html = cell["html"].string();
                 body.add(html ? search::plain_html(*html) : std::string(cell["text"].text()));
             }
@@ -257,15 +253,15 @@ Result<std::optional<std::string>> search::query(std::string_view text) {
 
 Result<void> search::update(sql::Connection& connection, std::int64_t rowid, const Json& bundle) {
     Parts body;
-    for (const Json& node : list(bundle["document"]["nodes"])) add_node(body, node);
+    for (const Json& node : elements(bundle["document"]["nodes"])) add_node(body, node);
     Parts assessment;
-    for (const Json& item : list(bundle["recallItems"])) {
+    for (const Json& item : elements(bundle["recallItems"])) {
         assessment.add(item["prompt"].text());
         assessment.add(item["answer"].text());
     }
-    for (const Json& quiz : list(bundle["quizzes"])) {
+    for (const Json& quiz : elements(bundle["quizzes"])) {
         assessment.add(quiz["prompt"].text());
-        for (const Json& option : list(quiz["items"])) assessment.add(option["text"].text());
+        for (const Json& option : elements(quiz["items"])) assessment.add(option["text"].text());
     }
     TRY(connection.run("DELETE FROM local_card_search WHERE rowid = ?", rowid));
     TRY(connection.run("INSERT INTO local_card_search(rowid, title, body, assessment) VALUES (?, ?, ?, ?)", rowid,

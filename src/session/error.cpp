@@ -2,14 +2,11 @@
 
 #include <utility>
 
+#include "base/overloaded.h"
+
 namespace session {
 
 namespace {
-
-template <typename... Cases>
-struct Overloaded : Cases... {
-    using Cases::operator()...;
-};
 
 std::string_view remote_text(std::uint16_t status, std::string_view code) {
     switch (status) {

@@ -47,10 +47,8 @@ std::string system_label(const std::filesystem::path& path, std::string_view fal
     std::ifstream file(path);
     const std::string content(std::istreambuf_iterator<char>(file), {});
     if (!g_utf8_validate(content.data(), static_cast<gssize>(content.size()), nullptr)) return std::string(fallback);
-    const std::string label(text::trimmed(content));
-    if (label.empty()) return std::string(fallback);
-    if (text::length(label) <= 100) return label;
-    return label.substr(0, static_cast<std::size_t>(g_utf8_offset_to_pointer(label.c_str(), 100) - label.c_str()));
+    const std::string_view label = text::start(text::trimmed(content), 100);
+    return std::string(label.empty() ? fallback : label);
 }
 
 Result<Session> Session::open(const std::filesystem::path& directory, const std::atomic_bool* closing) {

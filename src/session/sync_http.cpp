@@ -5,15 +5,11 @@
 #include <utility>
 
 #include "base/identifier.h"
+#include "base/overloaded.h"
 
 namespace session {
 
 namespace {
-
-template <typename... Cases>
-struct Overload : Cases... {
-    using Cases::operator()...;
-};
 
 const std::unexpected<SessionError> refused(SessionError::Unavailable{});
 
@@ -126,7 +122,7 @@ decode::Result<SyncHttp> SyncHttp::decode(const Json& value) {
 Result<ServerRequest> SyncHttp::parts() && {
     using Parts = Result<ServerRequest>;
     return std::visit(
-        Overload{
+        Overloaded{
             [](Bootstrap& r) -> Parts {
                 Json body{{"protocolVersion", 1},
                           {"projections", Json{{"card", 1}, {"deck", 1}, {"folder", 1}, {"route", 1}}},
@@ -222,8 +218,10 @@ Result<ServerRequest> SyncHttp::parts() && {
 std::optional<SyncHttp::Diagnostic> SyncHttp::diagnostic() const {
     using Line = std::optional<Diagnostic>;
     return std::visit(
-        Overload{
-            [](const Push&) -> Line { return Diagnostic{"sync_push", Json::object()}; },
+        Overloaded{
+            [](const Push&) -> Line {
+                return Diagnostic{"sync_push", Json::object()};
+            },
             [](const ProgramAi& r) -> Line {
                 return Diagnostic{"program_ai_read", Json{{"ai_operation_id", id_or_null(r.operation)},
                                                           {"program_id", id_or_null(r.id)}}};

@@ -5,6 +5,7 @@
 
 #include "base/base64.h"
 #include "base/identifier.h"
+#include "base/json_list.h"
 #include "deck_archive/contents.h"
 #include "deck_archive/links.h"
 #include "library/archive.h"
@@ -19,12 +20,6 @@ using deck_archive::contents::Archive;
 using deck_archive::contents::ArchiveAsset;
 using deck_archive::contents::ArchiveCard;
 using Ids = std::map<std::string, std::string, std::less<>>;
-
-// The elements of a list; anything else has none.
-const Json::Array& elements(const Json& value) {
-    static const Json::Array none;
-    return value.items() ? *value.items() : none;
-}
 
 // Where a new card stands in a selection, to put it back after the deck it belongs to was replaced.
 struct Membership {

@@ -13,6 +13,7 @@
 #include "library/learning.h"
 #include "library/rows.h"
 #include "library/sync/projection.h"
+#include "library/sync/records.h"
 #include "library/visibility.h"
 #include "store/fingerprint.h"
 
@@ -21,13 +22,6 @@ namespace library::downloads {
 namespace {
 
 constexpr auto malformed = LibraryError(LibraryError::Storage);
-
-const char* table_check(std::string_view kind) {
-    if (kind == "folder") return "SELECT 1 FROM local_folders WHERE scope=? AND id=?";
-    if (kind == "deck") return "SELECT 1 FROM local_decks WHERE scope=? AND id=?";
-    if (kind == "card") return "SELECT 1 FROM local_cards WHERE scope=? AND id=?";
-    return "SELECT 1 FROM local_routes WHERE scope=? AND id=?";
-}
 
 // Reads a snapshot entry by entry: what it holds, what becomes of the download's members, and what the library takes.
 struct Activation {
@@ -147,7 +141,7 @@ struct Activation {
         for (const char* key : {"packages", "recallDefinitions", "reviewState", "programNote", "downloadRootId"}) {
             data.erase(key);
         }
-        TRY_LET(const auto exists, transaction->first_integer(table_check(entry.kind), scope, entry.id));
+        TRY_LET(const bool exists, sync::row_exists(transaction.connection(), scope, entry.kind, entry.id));
         if (!exists) {
             TRY(transaction->run("INSERT OR IGNORE INTO local_download_only VALUES (?,?,?)", scope, entry.kind,
                                  entry.id));

@@ -18,6 +18,7 @@
 #include "library/downloads/roots.h"
 #include "library/downloads/staging.h"
 #include "library/learning.h"
+#include "library/null_after.h"
 #include "library/program/materials.h"
 #include "library/rows.h"
 #include "library/sync/projection.h"
@@ -128,11 +129,6 @@ Result<Json> program_card(const Workspace& workspace, const ProgramCard& request
         return binding;
     }
     return with_images(workspace.images, std::move(card));
-}
-
-Result<Json> null_after(Result<void> done) {
-    TRY(std::move(done));
-    return Json();
 }
 
 struct Runner {

@@ -3,16 +3,13 @@
 #include <algorithm>
 
 #include "base/identifier.h"
+#include "library/assets.h"
 
 namespace library::downloads {
 
 namespace {
 
 constexpr std::size_t page_size = 10;
-
-bool is_hash(std::string_view text) {
-    return text.size() == 64 && text.find_first_not_of("0123456789abcdefABCDEF") == std::string_view::npos;
-}
 
 struct Page {
     std::string token, cursor, manifest;
@@ -51,7 +48,7 @@ Result<void> note_images(sql::Transaction& transaction, std::int64_t scope, cons
     if (!references) return {};
     for (Json reference : *references) {
         const std::string hash(reference["bytesHash"].text());
-        if (!is_hash(hash)) return std::unexpected(LibraryError::Storage);
+        if (!assets::is_hash(hash)) return std::unexpected(LibraryError::Storage);
         if (program) {
             // An image of a program is asked for in the name of the deck that it comes from.
             if (!valid_id(data["downloadRootId"].text())) return std::unexpected(LibraryError::Storage);

@@ -1,5 +1,6 @@
 #include "library/installation/definition.h"
 
+#include "base/json_list.h"
 #include "library/installation.h"
 #include "store/fingerprint.h"
 
@@ -16,14 +17,9 @@ Json with_checksum(Json value) {
     return value;
 }
 
-const Json::Array& list(const Json& value) {
-    static const Json::Array empty;
-    return value.items() ? *value.items() : empty;
-}
-
 Json quiz_definition(const Json& quiz, const std::string& card_id, const Json& bundle) {
     Json answers = Json::array();
-    for (const Json& answer : list(quiz["items"])) {
+    for (const Json& answer : elements(quiz["items"])) {
         answers.push_back(Json{{"id", answer["id"]},
                                {"text", answer["text"]},
                                {"explanation", answer["explanation"]},
@@ -41,7 +37,7 @@ public:
           structure_(structure) {}
 
     Result<Definition> build() {
-        for (const Json& section : list(structure_["sections"])) {
+        for (const Json& section : elements(structure_["sections"])) {
             TRY_LET(Json card_ids, walk(section["items"], section));
             test_sections_.push_back(
                 Json{{"id", section["id"]}, {"title", section["title"]}, {"card_ids", std::move(card_ids)}});
@@ -50,10 +46,10 @@ public:
                                            {"description", section["description"]},
                                            {"archiveKey", section["archiveKey"]},
                                            {"studyRouteId", route_},
-                                           {"sortOrder", list(route_sections_).size()}});
+                                           {"sortOrder", elements(route_sections_).size()}});
         }
         TRY_LET(Json card_ids, walk(structure_["unsectionedItems"], Json()));
-        if (!list(card_ids).empty()) {
+        if (!elements(card_ids).empty()) {
             test_sections_.push_back(
                 Json{{"id", "without-section"}, {"title", no_section}, {"card_ids", std::move(card_ids)}});
         }
@@ -80,7 +76,7 @@ private:
     // Adds the items whose card exists; answers their card ids.
     Result<Json> walk(const Json& items, const Json& section) {
         Json card_ids = Json::array();
-        for (const Json& item : list(items)) {
+        for (const Json& item : elements(items)) {
             const std::string card_id(item["cardId"].text());
             TRY_LET(auto row, connection_.query("SELECT c.bundle,d.installer_digest IS NOT NULL "
                                                 "FROM local_cards c JOIN local_decks d ON d.scope=c.scope "
@@ -98,7 +94,7 @@ private:
                      {"studyRouteId", route_},
                      {"studyRouteSectionId", section["id"]},
                      {"cardId", card_id},
-                     {"sortOrder", list(items_).size()},
+                     {"sortOrder", elements(items_).size()},
                      {"titleOverride", item["titleOverride"]},
                      {"card", Json{{"id", card_id}, {"deckId", bundle["deckId"]}, {"title", bundle["title"]}}}});
             quizzes_.set(item["id"].text(), quizzes(bundle, card_id, section, installer != 0));
@@ -111,7 +107,7 @@ private:
     Json quizzes(const Json& bundle, const std::string& card_id, const Json& section, bool installer) {
         Json entries = Json::array();
         const bool disabled = structure_["quizPolicy"].text() == "disabled";
-        for (const Json& quiz : list(bundle["quizzes"])) {
+        for (const Json& quiz : elements(bundle["quizzes"])) {
             if (quiz["isActive"] == Json(false)) continue;
             Json snapshot = quiz_definition(quiz, card_id, bundle);
             if (!disabled) entries.push_back(Json{{"snapshot", snapshot}, {"checksum", checksum(snapshot)}});

@@ -1,6 +1,7 @@
 #include "library/installation.h"
 #include "library/installation_history.h"
 #include "library/learning/internal.h"
+#include "library/null_after.h"
 #include "library/rows.h"
 
 namespace library::learning {
@@ -32,11 +33,6 @@ Result<Json> leave(sql::Connection& connection, std::int64_t scope, std::string_
     }
     TRY(transaction.commit());
     return released;
-}
-
-Result<Json> null_after(Result<void> done) {
-    TRY(std::move(done));
-    return Json();
 }
 
 struct Runner {

@@ -16,10 +16,6 @@ bool is_image(std::string_view mime_type) {
            mime_type == "image/gif";
 }
 
-bool is_hash(std::string_view text) {
-    return text.size() == 64 && text.find_first_not_of("0123456789abcdefABCDEF") == std::string_view::npos;
-}
-
 }  // namespace
 
 Result<void> remember_asset(sql::Transaction& transaction, std::int64_t scope, const Json& reference) {
@@ -27,7 +23,7 @@ Result<void> remember_asset(sql::Transaction& transaction, std::int64_t scope, c
     const std::string_view hash = reference["bytesHash"].text();
     const std::string_view mime_type = reference["mimeType"].text();
     const auto byte_count = reference["byteCount"].integer();
-    if (!valid_id(id) || !is_hash(hash) || !is_image(mime_type) || byte_count.value_or(0) <= 0) {
+    if (!valid_id(id) || !assets::is_hash(hash) || !is_image(mime_type) || byte_count.value_or(0) <= 0) {
         return std::unexpected(LibraryError::Storage);
     }
     TRY_LET(const std::int64_t changed,

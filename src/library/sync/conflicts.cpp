@@ -76,9 +76,7 @@ Result<void> show_selection(sql::Connection& connection, std::int64_t scope, Ref
 // A copy needs its deck, which may have been deleted here after the edit.
 Result<bool> can_copy(sql::Connection& connection, std::int64_t scope, const Refused& row) {
     if (row.kind != "card" || !row.local["bundle"].is_object()) return false;
-    TRY_LET(const auto deck, connection.first_integer("SELECT 1 FROM local_decks WHERE scope=? AND id=?", scope,
-                                                      row.server["deckId"].text()));
-    return deck.has_value();
+    return row_exists(connection, scope, "deck", row.server["deckId"].text());
 }
 
 Result<Json> conflict_item(sql::Connection& connection, std::int64_t scope, Refused row) {

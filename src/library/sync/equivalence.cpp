@@ -2,19 +2,15 @@
 
 #include <algorithm>
 #include <set>
-#include <span>
 #include <string>
 #include <vector>
 
 #include "base/identifier.h"
+#include "base/json_list.h"
 
 namespace library::sync {
 
 namespace {
-
-std::span<const Json> list(const Json& value) {
-    return value.items() ? std::span<const Json>(*value.items()) : std::span<const Json>();
-}
 
 bool white(const Json& fill) {
     std::string text(fill.text());
@@ -48,7 +44,7 @@ using Project = Json (*)(const Json& item);
 using Matches = std::vector<const Json*>;  // for each local item the server's
 
 // Each local item must have exactly one counterpart, and no two the same.
-std::optional<Matches> match(const std::vector<const Json*>& local, std::span<const Json> server, Project project,
+std::optional<Matches> match(const std::vector<const Json*>& local, const Json::Array& server, Project project,
                              Json& mapping) {
     if (local.size() != server.size()) return std::nullopt;
     std::vector<Json> projected;
@@ -82,7 +78,7 @@ enum class Which { Active, All };
 
 std::vector<const Json*> pointers(const Json& items, Which which) {
     std::vector<const Json*> result;
-    for (const Json& item : list(items)) {
+    for (const Json& item : elements(items)) {
         if (which == Which::All || item["isActive"] != Json(false)) result.push_back(&item);
     }
     return result;
@@ -99,10 +95,10 @@ bool equivalent_document(const Json& left, const Json& right) {
 }
 
 std::optional<Json> asset_mapping(const Json& local_references, const Json& server_references) {
-    const auto server = list(server_references);
-    if (list(local_references).size() != server.size()) return std::nullopt;
+    const Json::Array& server = elements(server_references);
+    if (elements(local_references).size() != server.size()) return std::nullopt;
     Json mapping = Json::object();
-    for (const Json& local : list(local_references)) {
+    for (const Json& local : elements(local_references)) {
         const auto same = [&](const Json& reference) {
             return same_fields(local, reference, {"handle", "bytesHash", "mimeType", "byteCount"});
         };
@@ -124,15 +120,16 @@ std::optional<Json> assessment_mapping(const Json& local_bundle, const Json& ser
     const auto answer = [](const Json& item) {
         return Json::array({item["text"], item["isCorrect"], item["explanation"].text()});
     };
-    if (!match(pointers(local_bundle["recallItems"], Which::Active), list(server_bundle["recallItems"]), recall,
+    if (!match(pointers(local_bundle["recallItems"], Which::Active), elements(server_bundle["recallItems"]), recall,
                mapping)) {
         return std::nullopt;
     }
     const std::vector<const Json*> quizzes = pointers(local_bundle["quizzes"], Which::Active);
-    const auto matched = match(quizzes, list(server_bundle["quizzes"]), quiz, mapping);
+    const auto matched = match(quizzes, elements(server_bundle["quizzes"]), quiz, mapping);
     if (!matched) return std::nullopt;
     for (std::size_t i = 0; i < quizzes.size(); ++i) {
-        if (!match(pointers((*quizzes[i])["items"], Which::All), list((*(*matched)[i])["items"]), answer, mapping)) {
+        if (!match(pointers((*quizzes[i])["items"], Which::All), elements((*(*matched)[i])["items"]), answer,
+                   mapping)) {
             return std::nullopt;
         }
     }

@@ -55,17 +55,6 @@ Result<void> apply_access(sql::Transaction& transaction, std::int64_t scope, con
     return {};
 }
 
-// A deck that came back without its cards had them deleted here; the same record then isn't old news.
-Result<bool> row_exists(sql::Transaction& transaction, std::int64_t scope, std::string_view kind,
-                        const std::string& id) {
-    const char* sql = kind == "folder" ? "SELECT 1 FROM local_folders WHERE scope=? AND id=?"
-                      : kind == "deck" ? "SELECT 1 FROM local_decks WHERE scope=? AND id=?"
-                      : kind == "card" ? "SELECT 1 FROM local_cards WHERE scope=? AND id=?"
-                                       : "SELECT 1 FROM local_routes WHERE scope=? AND id=?";
-    TRY_LET(const auto found, transaction->first_integer(sql, scope, id));
-    return found.has_value();
-}
-
 Result<bool> is_news(sql::Transaction& transaction, std::int64_t scope, const Json& record, std::int64_t revision,
                      bool compare_data) {
     const std::string_view kind = record["kind"].text();
@@ -78,7 +67,8 @@ Result<bool> is_news(sql::Transaction& transaction, std::int64_t scope, const Js
     if ((*known)["materialized"].boolean() != true || (*known)["action"] != action) return true;
     if (compare_data && (*known)["data"] != record["data"]) return true;
     if (action.text() != "upsert") return false;
-    TRY_LET(const bool there, row_exists(transaction, scope, kind, id));
+    // A deck that came back without its cards had them deleted here; the same record then isn't old news.
+    TRY_LET(const bool there, row_exists(transaction.connection(), scope, kind, id));
     return !there;
 }
 

@@ -10,6 +10,15 @@ Result<bool> work_pending(sql::Connection& connection, std::int64_t scope, std::
     return pending == 1;
 }
 
+Result<bool> row_exists(sql::Connection& connection, std::int64_t scope, std::string_view kind, std::string_view id) {
+    const char* sql = kind == "folder" ? "SELECT 1 FROM local_folders WHERE scope=? AND id=?"
+                      : kind == "deck" ? "SELECT 1 FROM local_decks WHERE scope=? AND id=?"
+                      : kind == "card" ? "SELECT 1 FROM local_cards WHERE scope=? AND id=?"
+                                       : "SELECT 1 FROM local_routes WHERE scope=? AND id=?";
+    TRY_LET(const auto found, connection.first_integer(sql, scope, id));
+    return found.has_value();
+}
+
 Result<std::optional<Json>> shadow(sql::Connection& connection, std::int64_t scope, std::string_view kind,
                                    std::string_view id) {
     TRY_LET(const auto text,

@@ -58,6 +58,10 @@ namespace library::sync {
 [[nodiscard]] Result<bool> work_pending(sql::Connection& connection, std::int64_t scope, std::string_view kind,
                                         std::string_view id);
 
+// Whether the library's tables have the folder, deck, card or route.
+[[nodiscard]] Result<bool> row_exists(sql::Connection& connection, std::int64_t scope, std::string_view kind,
+                                      std::string_view id);
+
 // The last record {"kind", "id", "deckId", "action", "revision", "data", …} that the server sent of an entity, with
 // "materialized": whether the library's tables were given it.
 [[nodiscard]] Result<std::optional<Json>> shadow(sql::Connection& connection, std::int64_t scope, std::string_view kind,

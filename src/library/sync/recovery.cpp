@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <map>
 #include <optional>
-#include <span>
 #include <string>
 #include <utility>
 
 #include "base/identifier.h"
+#include "base/json_list.h"
 #include "library/sync/equivalence.h"
 #include "library/sync/receipts.h"
 #include "library/sync/records.h"
@@ -36,16 +36,12 @@ Result<std::vector<Undecided>> undecided(sql::Connection& connection, std::int64
     }
 }
 
-std::span<const Json> list(const Json& value) {
-    return value.items() ? std::span<const Json>(*value.items()) : std::span<const Json>();
-}
-
 bool readable_upsert(const Json& record) {
     return record["action"].text() == "upsert" && record["projectionVersion"] == Json(1);
 }
 
 bool same_items(const Json& local, const Json& server) {
-    return std::ranges::equal(list(local), list(server), [](const Json& ours, const Json& theirs) {
+    return std::ranges::equal(elements(local), elements(server), [](const Json& ours, const Json& theirs) {
         return ours["titleOverride"].is_null() && same_fields(ours, theirs, {"id", "cardId"});
     });
 }
@@ -54,7 +50,7 @@ bool same_deck(const Json& payload, const Json& data) {
     // The server may have taken an imported deck for one it had already.
     return !payload.contains("archiveImport") && payload["deckKind"] == data["kind"] &&
            same_fields(payload, data, {"lineId", "title", "description", "folderId"}) &&
-           std::ranges::equal(list(payload["cardIds"]), list(data["cardIds"]));
+           std::ranges::equal(elements(payload["cardIds"]), elements(data["cardIds"]));
 }
 
 bool same_route(const Json& payload, const Json& record) {
@@ -63,7 +59,7 @@ bool same_route(const Json& payload, const Json& record) {
     return payload["deckId"] == record["deckId"] &&
            same_fields(structure, data, {"title", "description", "quizPolicy", "isDefault", "archiveKey"}) &&
            same_items(structure["unsectionedItems"], data["unsectionedItems"]) &&
-           std::ranges::equal(list(structure["sections"]), list(data["sections"]),
+           std::ranges::equal(elements(structure["sections"]), elements(data["sections"]),
                               [](const Json& ours, const Json& theirs) {
                                   return same_fields(ours, theirs,
                                                      {"id", "title", "description", "archiveKey", "requirements"}) &&
@@ -82,12 +78,12 @@ std::optional<Json> default_route(const std::vector<Json>& entries, const Json& 
 
     std::vector<const Json*> places;
     const auto look = [&](const Json& items) {
-        for (const Json& item : list(items)) {
+        for (const Json& item : elements(items)) {
             if (item["cardId"] == card["id"]) places.push_back(&item["id"]);
         }
     };
     look((*route)["data"]["unsectionedItems"]);
-    for (const Json& section : list((*route)["data"]["sections"])) look(section["items"]);
+    for (const Json& section : elements((*route)["data"]["sections"])) look(section["items"]);
     if (places.size() != 1 || !valid_id((*route)["id"].text()) || !valid_id(places.front()->text())) {
         return std::nullopt;
     }
@@ -103,7 +99,7 @@ bool confirm_card(const Json& payload, const Json& record, const std::vector<Jso
         !same_fields(ours, theirs, {"title", "assignment"}) ||
         !equivalent_document(ours["document"], theirs["document"]) ||
         ours["description"].text() != theirs["description"].text() ||
-        !std::ranges::equal(list(ours["meta"]["tags"]), list(theirs["meta"]["tags"])) ||
+        !std::ranges::equal(elements(ours["meta"]["tags"]), elements(theirs["meta"]["tags"])) ||
         (payload.contains("archiveKey") && payload["archiveKey"] != data["cardKey"])) {
         return false;
     }

@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "base/identifier.h"
+#include "base/text.h"
 #include "library/quota.h"
 #include "library/sync/conflicts.h"
 #include "library/sync/records.h"
@@ -14,8 +15,6 @@
 namespace library::sync {
 
 namespace {
-
-std::string text(const Json& value) { return std::string(value.text()); }
 
 // The operation in conflict and what the learner did in the program after it.
 Result<void> settle_program_action(sql::Transaction& transaction, std::int64_t scope, const Json& item) {
@@ -94,15 +93,6 @@ void renew_questions(Json& bundle) {
     }
 }
 
-std::string copy_title(std::string_view title) {
-    std::size_t end = 0;
-    for (int characters = 0; end < title.size(); ++end) {
-        const bool begins_character = (title[end] & 0xC0) != 0x80;
-        if (begins_character && characters++ == 150) break;
-    }
-    return std::string(title.substr(0, end)) + " (локальная копия)";
-}
-
 Result<void> copy_local_card(sql::Transaction& transaction, std::int64_t scope, const std::string& copy_id,
                              const std::string& deck, const Json& local) {
     TRY_LET(const auto used,
@@ -114,7 +104,7 @@ Result<void> copy_local_card(sql::Transaction& transaction, std::int64_t scope, 
 
     Json bundle = local["bundle"];
     bundle.set("id", copy_id);
-    bundle.set("title", copy_title(bundle["title"].text()));
+    bundle.set("title", std::string(text::start(bundle["title"].text(), 150)) + " (локальная копия)");
     renew_questions(bundle);
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     TRY(apply_card(transaction, scope, copy_id, deck,
@@ -164,16 +154,15 @@ Result<void> discard_card_draft(sql::Transaction& transaction, std::int64_t scop
 
 Result<void> keep_server(sql::Transaction& transaction, std::int64_t scope, const Json& item,
                          const std::vector<QueuedWork>& work) {
-    const std::string kind = text(item["kind"]);
-    const std::string id = text(item["id"]);
+    const std::string kind(item["kind"].text());
+    const std::string id(item["id"].text());
     if (kind == "study_run") {
         TRY(transaction->run("DELETE FROM local_learning_study_work WHERE scope=? AND id=?", scope, id));
     } else if (kind == "test_session") {
         TRY(drop_test(transaction, scope, id));
     } else if (kind == "folder" || kind == "deck" || kind == "card" || kind == "route") {
         const bool card = kind == "card" && item["server"]["action"].text() == "upsert";
-        TRY_LET(const auto here,
-                transaction->first_integer("SELECT 1 FROM local_cards WHERE scope=? AND id=?", scope, id));
+        TRY_LET(const bool here, row_exists(transaction.connection(), scope, kind, id));
         Returned returned;
         TRY_LET(const bool written, write_version(transaction, scope, item["server"], returned));
         TRY(set_materialized(transaction, scope, kind, id, written));
@@ -205,7 +194,8 @@ Result<void> settle(sql::Transaction& transaction, std::int64_t scope, const Jso
     } else {
         if (choice == "both") {
             if (!copy_id || !valid_id(*copy_id)) return std::unexpected(LibraryError::Storage);
-            TRY(copy_local_card(transaction, scope, *copy_id, text(item["server"]["deckId"]), item["local"]));
+            TRY(copy_local_card(transaction, scope, *copy_id, std::string(item["server"]["deckId"].text()),
+                                item["local"]));
         }
         TRY(keep_server(transaction, scope, item, work));
     }

@@ -16,17 +16,6 @@ std::optional<std::string> optional_text(const Json& value) {
     return value.is_string() ? std::optional(*value.string()) : std::nullopt;
 }
 
-Result<bool> exists(sql::Transaction& transaction, std::string_view sql, std::int64_t scope, const std::string& id) {
-    TRY_LET(const auto found, transaction->first_integer(sql, scope, id));
-    return found == 1;
-}
-Result<bool> folder_exists(sql::Transaction& transaction, std::int64_t scope, const std::string& id) {
-    return exists(transaction, "SELECT 1 FROM local_folders WHERE scope=? AND id=?", scope, id);
-}
-Result<bool> deck_exists(sql::Transaction& transaction, std::int64_t scope, const std::string& id) {
-    return exists(transaction, "SELECT 1 FROM local_decks WHERE scope=? AND id=?", scope, id);
-}
-
 Result<void> apply_folder(sql::Transaction& transaction, std::int64_t scope, const std::string& id, const Json& data) {
     TRY(transaction->run("INSERT INTO local_folders(scope,id,parent_id,title)"
                          " VALUES (?1,?2,(SELECT id FROM local_folders WHERE scope=?1 AND id=?3),?4)"
@@ -167,18 +156,18 @@ Result<bool> write_version(sql::Transaction& transaction, std::int64_t scope, co
     if (record["action"].text() != "upsert") return true;
 
     if (kind == "folder") {
-        TRY_LET(const bool known, folder_exists(transaction, scope, id));
+        TRY_LET(const bool known, row_exists(transaction.connection(), scope, kind, id));
         TRY(apply_folder(transaction, scope, id, data));
         if (!known) returned.folders.push_back(id);
         return true;
     }
     if (kind == "deck") {
-        TRY_LET(const bool known, deck_exists(transaction, scope, id));
+        TRY_LET(const bool known, row_exists(transaction.connection(), scope, kind, id));
         TRY(apply_deck(transaction, scope, id, data));
         if (!known) returned.decks.push_back(id);
         return true;
     }
-    TRY_LET(const bool has_deck, deck_exists(transaction, scope, deck));
+    TRY_LET(const bool has_deck, row_exists(transaction.connection(), scope, "deck", deck));
     if (!has_deck) return false;
     TRY(kind == "card" ? apply_card(transaction, scope, id, deck, data)
                        : apply_route(transaction, scope, id, deck, data));

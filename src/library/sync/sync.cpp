@@ -1,5 +1,6 @@
 #include "library/sync/sync.h"
 
+#include "library/null_after.h"
 #include "library/sync/assets.h"
 #include "library/sync/conflicts.h"
 #include "library/sync/envelopes.h"
@@ -29,11 +30,6 @@ Result<void> require_snapshot(sql::Connection& connection, std::int64_t scope) {
                        scope));
     TRY(transaction.commit());
     return {};
-}
-
-Result<Json> null_after(Result<void> done) {
-    TRY(std::move(done));
-    return Json();
 }
 
 struct Runner {
