@@ -8,7 +8,7 @@ export interface Sample {
   bundle: CardBundle
 }
 
-const picture: CardAsset = {
+export const picture: CardAsset = {
   id: 'asset-mountains',
   name: 'Горы.svg',
   mimeType: 'image/svg+xml',

@@ -4,4 +4,8 @@ import Gallery from './Gallery.vue'
 import { measureCard } from './measure'
 
 createApp(Gallery).mount('#app')
-Object.assign(window, { measureCard })
+Object.assign(window, {
+  measureCard,
+  arrangeCard: async (...given: Parameters<typeof import('./arrange').arrangeCard>) =>
+    (await import('./arrange')).arrangeCard(...given),
+})

@@ -1,0 +1,75 @@
+// Looks for a new arrangement of a card, shows the card before and after, and tells what is wrong with the new one. It
+// judges by what is drawn and by nothing that the search itself goes by.
+import { createApp, h } from 'vue'
+import ReadonlyCardSurface from '@/document/ReadonlyCardSurface.vue'
+import { waitForRenderedContent } from '@/document/render/waitForRenderedContent'
+import { normalizeDocument } from '@/document/normalize'
+import type { CardBundle, CardDocument, CardNode } from '@/document/types'
+import { runCardLayout } from '@/ai/layout/runCardLayout'
+import { pageBox } from '@/editor/model/blockGeometry'
+import { picture } from './cards'
+import { madeCard } from './made'
+
+export interface Arranged {
+  status: string
+  milliseconds: number
+  problems: string[]
+  orientation: string
+}
+
+const wordsOf = (host: Element) =>
+  [...host.querySelectorAll('.card-text, .card-table-cell, .card-code-text')]
+    .map((element) => element.textContent!.replace(/[\s\u00ad]+/g, ''))
+    .join('')
+
+function faultsOf(host: HTMLElement, document: CardDocument): string[] {
+  const { width, height } = document.card
+  const parts = document.nodes.filter(({ type, hidden }) => type !== 'drawing' && !hidden)
+  const nameOf = ({ type, id }: CardNode) => `${type} ${id.slice(-4)}`
+  const boxes = parts.map((node) => ({ node, ...pageBox(node) }))
+  const faults: string[] = []
+  for (const { node, x, y, w, h } of boxes) {
+    if (x < 0 || y < 0 || (x + w) * 20 > width || (y + h) * 20 > height) faults.push(`${nameOf(node)} leaves the card`)
+  }
+  boxes.forEach((a, index) => {
+    for (const b of boxes.slice(index + 1)) {
+      if (a.node.type === 'shape' || b.node.type === 'shape') continue
+      const across = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x)
+      const down = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
+      if (across > 0.01 && down > 0.01) faults.push(`${nameOf(a.node)} lies over ${nameOf(b.node)}`)
+    }
+  })
+  const lost = '[data-text-overflow="true"], [data-table-cell-overflow="true"], [data-code-overflow="true"], .card-generated-overflow'
+  for (const part of host.querySelectorAll(lost)) faults.push(`no room for "${part.textContent!.trim().slice(0, 40)}"`)
+  return faults
+}
+
+async function show(bundle: CardBundle): Promise<HTMLElement> {
+  const host = window.document.createElement('article')
+  window.document.body.append(host)
+  const surfaceWidth = bundle.document.card.width
+  createApp({ render: () => h(ReadonlyCardSurface, { bundle, capture: true, surfaceWidth }) }).mount(host)
+  await waitForRenderedContent(host, 10_000)
+  await new Promise((done) => setTimeout(done, 100))
+  return host
+}
+
+/** A made-up card by its number, or any other card. */
+export async function arrangeCard(given: number | CardBundle, orientation: 'auto' | 'preserve' = 'auto'): Promise<Arranged> {
+  const bundle =
+    typeof given === 'number' ? madeCard(given, picture) : { ...given, document: normalizeDocument(given.document) }
+  const { body } = window.document
+  body.replaceChildren()
+  Object.assign(body.style, { display: 'flex', gap: '20px', alignItems: 'start', background: '#888', zoom: '1' })
+  const before = await show(bundle)
+  const begun = performance.now()
+  const found = await runCardLayout(bundle, { orientation })
+  const milliseconds = Math.round(performance.now() - begun)
+  const document = found.document ?? found.partialDocument ?? bundle.document
+  const after = await show({ ...bundle, document })
+  const problems = found.status === 'fitted' || found.status === 'unchanged' ? faultsOf(after, document) : []
+  if ([...wordsOf(after)].sort().join('') !== [...wordsOf(before)].sort().join('')) problems.push('words were lost')
+  body.style.zoom = '0.45' // both in one window
+  const status = found.partialDocument ? `partial (${found.remainingProblems} left)` : found.status
+  return { status, milliseconds, problems, orientation: document.card.orientation }
+}
