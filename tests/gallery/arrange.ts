@@ -6,7 +6,7 @@ import { waitForRenderedContent } from '@/document/render/waitForRenderedContent
 import { normalizeDocument } from '@/document/normalize'
 import type { CardBundle, CardDocument, CardNode } from '@/document/types'
 import { runCardLayout } from '@/ai/layout/runCardLayout'
-import { pageBox } from '@/editor/model/blockGeometry'
+import { pageBox, type Box } from '@/editor/model/blockGeometry'
 import { picture } from './cards'
 import { madeCard } from './made'
 
@@ -22,6 +22,8 @@ const wordsOf = (host: Element) =>
     .map((element) => element.textContent!.replace(/[\s\u00ad]+/g, ''))
     .join('')
 
+const contains = (a: Box, b: Box) => a.x <= b.x && a.y <= b.y && a.x + a.w >= b.x + b.w && a.y + a.h >= b.y + b.h
+
 function faultsOf(host: HTMLElement, document: CardDocument): string[] {
   const { width, height } = document.card
   const parts = document.nodes.filter(({ type, hidden }) => type !== 'drawing' && !hidden)
@@ -34,6 +36,7 @@ function faultsOf(host: HTMLElement, document: CardDocument): string[] {
   boxes.forEach((a, index) => {
     for (const b of boxes.slice(index + 1)) {
       if (a.node.type === 'shape' || b.node.type === 'shape') continue
+      if (a.node.type === 'image' && contains(a, b)) continue // words on a picture
       const across = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x)
       const down = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
       if (across > 0.01 && down > 0.01) faults.push(`${nameOf(a.node)} lies over ${nameOf(b.node)}`)

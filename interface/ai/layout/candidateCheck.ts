@@ -18,10 +18,18 @@ export function closeness(a: Box, b: Box, gap: number): number {
   return missing > tolerance ? missing : 0
 }
 
+type PlacedBlock = Placed & { block: LayoutBlock }
+
+/** A block of several parts covers less than the box around them. */
+const coveredBy = ({ box, block: { parts, source, rigid } }: PlacedBlock): Box[] =>
+  rigid ? parts.map((part) => ({ ...part, x: part.x + box.x - source.x, y: part.y + box.y - source.y })) : [box]
+
 /** Text may stand beside the narrower parts of a diagram. */
-function closenessOf(a: Placed & { block: LayoutBlock }, b: Placed & { block: LayoutBlock }, gap: number): number {
+function closenessOf(a: PlacedBlock, b: PlacedBlock, gap: number): number {
   const [diagram, text] = a.region ? [a, b] : [b, a]
-  if (!diagram.region || text.block.type !== 'text' || text.block.panel) return closeness(a.box, b.box, gap)
+  if (!diagram.region || text.block.type !== 'text' || text.block.panel) {
+    return Math.max(0, ...coveredBy(a).flatMap((part) => coveredBy(b).map((other) => closeness(part, other, gap))))
+  }
   return Math.max(0, ...regionBoxes(diagram.box, diagram.region).map((row) => closeness(row, text.box, gap)))
 }
 
@@ -49,7 +57,14 @@ export function checkLayoutCandidate(input: LayoutInput, { orientation, gap, pla
       if (!samePlace(box, block.source) || orientation !== input.orientation) report('locked_geometry', own)
       continue
     }
-    const free = { left: x, top: y, right: columns - x - w, bottom: rows - y - h }
+    const covered = input.composed ? coveredBy({ block, box }) : [box]
+    const least = (side: (part: Box) => number) => Math.min(...covered.map(side))
+    const free = {
+      left: least((part) => part.x),
+      top: least((part) => part.y),
+      right: least((part) => columns - part.x - part.w),
+      bottom: least((part) => rows - part.y - part.h),
+    }
     const wanted = marginsOf(input)[block.panel ? 'backing' : 'content']
     const close = Object.entries(free).filter(([, cells]) => cells < wanted - tolerance)
     if (close.length) {

@@ -1,5 +1,6 @@
 import type { Point } from '@/document/geometry'
 import { hasStandardGrid, hasStandardPage } from '@/document/page'
+import { richTextToPlain } from '@/document/richText'
 import type { CardBundle, CardDocument, CardNode, ShapeNode } from '@/document/types'
 import { isLine, lineEnds, overlaps, pageBox, unionBox, type Box } from '@/editor/model/blockGeometry'
 import { checkLayoutCandidate } from './candidateCheck'
@@ -48,7 +49,8 @@ function contentOfPanel(shape: CardNode, nodes: readonly CardNode[]): CardNode |
   if (shape.type !== 'shape' || shape.shape !== 'rectangle') return undefined
   const box = pageBox(shape)
   const [content, ...more] = nodes.filter((node) => node !== shape && contains(box, pageBox(node)))
-  if (!content || more.length || content.z < shape.z || content.groupId) return undefined
+  if (!content || more.length || content.z < shape.z || content.groupId !== shape.groupId) return undefined
+  if (shape.groupId && nodes.filter(({ groupId }) => groupId === shape.groupId).length > 2) return undefined
   if (content.type !== 'text' && content.type !== 'formula') return undefined
   return insetsOf(box, pageBox(content)).every((inset) => inset <= mostInset) ? content : undefined
 }
@@ -59,10 +61,27 @@ function distance({ x, y }: Point, box: Box): number {
   return Math.hypot(across, down)
 }
 
+const area = ({ w, h }: Box) => w * h
+
+/** The part of the smaller box that lies within the other. */
+function sharedPart(a: Box, b: Box): number {
+  const across = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x)
+  const down = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
+  return (Math.max(0, across) * Math.max(0, down)) / Math.min(area(a), area(b))
+}
+
+/** Blocks that lie over each other by chance share less. */
+const belongs = (a: Box, b: Box) => sharedPart(a, b) >= 0.6
+
 /** A mark, an arrow or a common background means something only where it is: it takes along what it belongs to. */
 function companions(shape: ShapeNode, nodes: readonly CardNode[]): CardNode[] {
   const others = nodes.filter((node) => node !== shape && !isLine(node))
-  if (!isLine(shape)) return others.filter((node) => overlaps(pageBox(node), pageBox(shape)))
+  const box = pageBox(shape)
+  if (!isLine(shape)) {
+    const near = others.filter((node) => belongs(pageBox(node), box))
+    const [marked] = near.filter((node) => area(pageBox(node)) > area(box)).sort((a, b) => b.z - a.z)
+    return [...near.filter((node) => area(pageBox(node)) <= area(box)), ...(marked ? [marked] : [])]
+  }
   const { start, end } = lineEnds(shape)
   return [start, end].flatMap((point) => {
     const [nearest] = others
@@ -71,6 +90,21 @@ function companions(shape: ShapeNode, nodes: readonly CardNode[]): CardNode[] {
       .sort((a, b) => a.away - b.away)
     return nearest ? [nearest.node] : []
   })
+}
+
+const longestLabel = 40
+
+/** Words that name a part of a picture stay on it. */
+function labelsOf(image: CardNode, nodes: readonly CardNode[]): CardNode[] {
+  const labels = nodes.filter(
+    (node) =>
+      node.type === 'text' &&
+      node.z > image.z &&
+      contains(pageBox(image), pageBox(node)) &&
+      richTextToPlain(node.content.html).trim().length <= longestLabel,
+  )
+  const isHeap = labels.some((a, index) => labels.slice(index + 1).some((b) => overlaps(pageBox(a), pageBox(b))))
+  return isHeap ? [] : labels
 }
 
 function joined(nodes: readonly CardNode[]): CardNode[][] {
@@ -83,8 +117,9 @@ function joined(nodes: readonly CardNode[]): CardNode[][] {
     join((set) => set.some(({ groupId }) => groupId === id))
   }
   for (const shape of nodes) {
-    if (shape.type !== 'shape') continue
-    const together = [shape, ...companions(shape, nodes)]
+    // A group says itself what belongs together.
+    if ((shape.type !== 'shape' && shape.type !== 'image') || shape.groupId) continue
+    const together = [shape, ...(shape.type === 'shape' ? companions : labelsOf)(shape as ShapeNode, nodes)]
     join((set) => set.some((node) => together.includes(node)))
   }
   return sets
@@ -98,6 +133,12 @@ function isGround(node: CardNode, { card }: CardDocument): boolean {
   return [x, y, columns - x - w, rows - y - h].filter((free) => free <= 1.5).length >= 3
 }
 
+/** What of a block has to be free: arrows reach over others, and who composed a card lays shapes where they look good. */
+function partsOf(nodes: readonly CardNode[], composed: boolean): Box[] {
+  const solid = nodes.filter((node) => !isLine(node) && !(composed && node.type === 'shape'))
+  return (solid.length || composed ? solid : nodes).map(pageBox)
+}
+
 const headingStart = /^\s*(<(?!h[0-3])[^>]*>\s*)*<h[1-3]/i
 
 export function buildLayoutInput(
@@ -109,10 +150,9 @@ export function buildLayoutInput(
   const all = arrangedNodes(bundle.document)
   const nodes = all.filter((node) => !isGround(node, bundle.document))
   const composed = nodes.length < all.length
-  const free = nodes.filter(({ groupId }) => !groupId)
 
   const panels = new Map<string, CardNode>()
-  for (const node of free) {
+  for (const node of nodes) {
     const content = contentOfPanel(node, nodes)
     if (content) panels.set(node.id, content)
   }
@@ -124,6 +164,7 @@ export function buildLayoutInput(
       type,
       nodeIds: parts.map((node) => node.id),
       source: unionBox(parts),
+      parts: partsOf(parts, composed),
       locked: parts.some(({ locked }) => locked),
       rigid: parts.length > 1 || type === 'image' || type === 'shape',
       lead: false,

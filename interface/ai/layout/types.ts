@@ -8,6 +8,8 @@ export interface LayoutBlock {
   nodeIds: string[]
   type: CardNodeType | 'group'
   source: Box
+  /** What it really covers of that, in its source place. */
+  parts: Box[]
   locked: boolean
   /** May move, but keeps its size. */
   rigid: boolean
