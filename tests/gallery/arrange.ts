@@ -42,7 +42,8 @@ function faultsOf(host: HTMLElement, document: CardDocument): string[] {
       if (across > 0.01 && down > 0.01) faults.push(`${nameOf(a.node)} lies over ${nameOf(b.node)}`)
     }
   })
-  const lost = '[data-text-overflow="true"], [data-table-cell-overflow="true"], [data-code-overflow="true"], .card-generated-overflow'
+  const lost =
+    '[data-text-overflow="true"], [data-table-cell-overflow="true"], [data-code-overflow="true"], .card-generated-overflow'
   for (const part of host.querySelectorAll(lost)) faults.push(`no room for "${part.textContent!.trim().slice(0, 40)}"`)
   return faults
 }
@@ -58,7 +59,10 @@ async function show(bundle: CardBundle): Promise<HTMLElement> {
 }
 
 /** A made-up card by its number, or any other card. */
-export async function arrangeCard(given: number | CardBundle, orientation: 'auto' | 'preserve' = 'auto'): Promise<Arranged> {
+export async function arrangeCard(
+  given: number | CardBundle,
+  orientation: 'auto' | 'preserve' = 'auto',
+): Promise<Arranged> {
   const bundle =
     typeof given === 'number' ? madeCard(given, picture) : { ...given, document: normalizeDocument(given.document) }
   const { body } = window.document

@@ -36,7 +36,9 @@ export function madeCard(seed: number, picture: CardAsset): CardBundle {
   top = 6
   const texts = topic.texts.filter(() => chance(55))
   const kinds: (() => CardNode)[] = [
-    ...texts.map((html) => () => text(at(16 + roll(20), 4 + roll(8)), html, { wrapMode: chance(30) ? 'syllables' : 'words' })),
+    ...texts.map(
+      (html) => () => text(at(16 + roll(20), 4 + roll(8)), html, { wrapMode: chance(30) ? 'syllables' : 'words' }),
+    ),
     ...(chance(35) ? [() => table(at(26 + roll(14), 8 + roll(8)), topic.table)] : []),
     ...(chance(40) ? [() => diagram(at(18 + roll(20), 8 + roll(10)), topic.diagram)] : []),
     ...(chance(30) ? [() => formula(at(16 + roll(12), 4 + roll(5)), topic.formula)] : []),
@@ -63,5 +65,9 @@ export function madeCard(seed: number, picture: CardAsset): CardBundle {
   if (chance(10)) nodes.push(shape(anywhere(8, 6), 'ellipse', { fill: 'coral' }))
   if (chance(8)) nodes.push({ ...text(anywhere(20, 3), '<p>Скрытая заметка</p>'), hidden: true })
   const stroke = { color: 'accent', width: 'bold' as const, points: [300, 300, 900, 340] }
-  return card(orientation, [...nodes, ...(chance(8) ? [drawing([stroke] as Parameters<typeof drawing>[0])] : [])], [picture])
+  return card(
+    orientation,
+    [...nodes, ...(chance(8) ? [drawing([stroke] as Parameters<typeof drawing>[0])] : [])],
+    [picture],
+  )
 }

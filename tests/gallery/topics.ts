@@ -108,7 +108,8 @@ export const topics: Topic[] = [
       ['Дания', 'Копенгаген', '660 тыс.', 'датский'],
       ['Исландия', 'Рейкьявик', '139 тыс.', 'исландский'],
     ],
-    diagram: 'mindmap\n  root((Север))\n    Норвегия\n      Осло\n    Швеция\n      Стокгольм\n    Финляндия\n      Хельсинки',
+    diagram:
+      'mindmap\n  root((Север))\n    Норвегия\n      Осло\n    Швеция\n      Стокгольм\n    Финляндия\n      Хельсинки',
     formula: '\\rho = \\frac{N}{S}',
     code: 'SELECT name, people\nFROM city\nWHERE capital\nORDER BY people DESC;',
     words: [
