@@ -86,6 +86,10 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
   const held = holdOperations(core, {
     merged(operation) {
       if (history.includes(operation)) history.join([operation.id])
+      // What is gone must not be read here either.
+      if (operation.content_unavailable_reason && contexts.value.has(operation.id)) {
+        contexts.value = new Map([...contexts.value].filter(([id]) => id !== operation.id))
+      }
       scheduleStatus()
     },
     finished: () => void access.check(true),

@@ -102,8 +102,9 @@ const isUsable = ({ availability }: AiPanelStore, action: AiAction) =>
   availability?.action_readiness?.[action] !== false && availability?.action_availability?.[action]?.available !== false
 
 /** Why there is no button at all. */
-export function noActionsText({ availability, offline }: AiPanelStore): string {
-  const allowed = availability?.allowed_actions ?? []
+export function noActionsText({ availability, offline, integration }: AiPanelStore): string {
+  const context = integration && actionContextOf(integration)
+  const allowed = (availability?.allowed_actions ?? []).filter((action) => context && fitsContext(action, context))
   if (offline || !allowed.length) return 'Для этого контекста нет доступных AI-действий.'
   const retries = allowed
     .map((action) => availability?.action_availability?.[action])

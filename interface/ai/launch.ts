@@ -272,6 +272,9 @@ export function useLaunching(core: Core, { held, access, starts, loading, draft:
       const stop = watch(core.integration, () => aborter.abort())
       snapshot = await integration.prepareSnapshot(snapshot, asked.parameters, aborter.signal).finally(stop)
     }
+    if (asksForWords(snapshot) && !isAffordable(availability, action)) {
+      return 'Недостаточно AI-единиц для умного оформления. Бесплатный поиск уже выполнен.'
+    }
 
     const body: StartBody = {
       type: action,
@@ -360,6 +363,17 @@ function nodeOf(action: AiAction, snapshot: Snapshot | undefined, target: AiTarg
   const selection = selectionOf(snapshot)
   if (textActions.has(action) && selection) return selection.node_id
   return target.node_id ?? null
+}
+
+/** No arrangement holds the whole card: only a model can help, which costs units. */
+function asksForWords(snapshot: Snapshot | undefined): boolean {
+  const layout = snapshot?.layout as { request?: unknown; document?: unknown } | undefined
+  return !!layout?.request && !layout.document
+}
+
+function isAffordable({ workspace_allowance: allowance }: Availability, action: AiAction): boolean {
+  const units = allowance?.prices?.[action]
+  return !allowance || (!!allowance.price_version && !!units && allowance.available >= units)
 }
 
 type Price = { quote?: unknown } | { problem: string }

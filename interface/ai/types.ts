@@ -198,6 +198,8 @@ export interface Integration {
   ): Promise<ApplyResult>
   /** Writes down what is still being typed, before the card is read. */
   settle?(): void
+  /** Lets the author change a proposed question before it is applied. */
+  editQuestion?(operation: AiOperation, candidate: Candidate, changed: (payload: Payload) => void): void
   /** Questions whose place a proposed one may take, when there is no free one. */
   replacements?(operation: AiOperation): { key: string; label: string }[]
   /** Marks on the page what an answer is about; null takes the mark away. */

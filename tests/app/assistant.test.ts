@@ -56,6 +56,7 @@ async function makeCard(tableTop = 16, html = words) {
     deckId,
     title: 'Осло',
     description: 'Где стоит столица Норвегии',
+    assignmentEditable: true,
     assignment: { version: 2, aspects: [{ key: 'place', requirement: 'Названа страна' }], sources: [] },
     meta: { tags: [] },
     document: {
@@ -123,6 +124,15 @@ async function apply() {
   })
 }
 
+/** The newest answer is in sight and can be applied, if need be after something of it was chosen. */
+const canTakeOver = () =>
+  app.eval(() => {
+    const last = [...document.querySelectorAll('.ai-answer')].at(-1)!
+    const panel = document.querySelector('.ai-conversation')!.getBoundingClientRect()
+    const controls = last.querySelectorAll('.ai-actions__apply:enabled, .checkbox:enabled:not(:checked)')
+    return controls.length > 0 && last.getBoundingClientRect().bottom <= panel.bottom
+  })
+
 test('every answer changes the card, and is taken back with one step', { timeout: 180_000 }, async () => {
   await makeCard()
   await openCard()
@@ -135,6 +145,7 @@ test('every answer changes the card, and is taken back with one step', { timeout
     await expect.poll(shownCard, { message: label }).toContain(expected)
     await app.click('text=Отменить')
     await expect.poll(shownCard, { message: label }).toBe(original)
+    await expect.poll(canTakeOver, { message: `${label} again` }).toBe(true)
   }
   const unselect = () => app.mouse('.workspace-page', { dx: 380, dy: 200 })
 

@@ -3,12 +3,11 @@ import type { CardBundle } from '@/document/types'
 import { isBlocked } from '@/editor/model/selection'
 import { textActions, volumeActions, type AiAction } from '../actions'
 import type { AiOperation, Candidate, CellAddress, TextSelection } from '../types'
-import { fingerprint } from './fingerprint'
 import { improvementBlocked, isImproved } from './improvement'
 import { isLinked, linkProblem, proposedLink } from './links'
 import { cellHtml, emptyCellFingerprint, type CardSource } from './snapshots'
 import { isValidSelection } from './textEdit'
-import { indexHtml } from './textIndex'
+import { textFingerprint } from './textIndex'
 
 /** Whether an answer still fits the card that it was made for. */
 
@@ -60,9 +59,6 @@ function cellProblem(source: CardSource, operation: AiOperation, address: CellAd
   return unchanged ? undefined : 'Исходная ячейка изменилась. Повторите запрос.'
 }
 
-/** Recognises the text that a selection was made in. */
-export const textFingerprint = (html: string) => fingerprint(indexHtml(html).text.trimEnd())
-
 function textProblem({ bundle }: CardSource, operation: AiOperation): string | undefined {
   const gone = 'Исходный текст изменился или недоступен. Повторите запрос.'
   const node = nodeOf(bundle, operation)
@@ -73,11 +69,16 @@ function textProblem({ bundle }: CardSource, operation: AiOperation): string | u
   return sanitizeRichText(textOf(before?.content)) === sanitizeRichText(node.content.html) ? undefined : gone
 }
 
+/** Whoever can't say what a card is to hold can't have it written either. */
+export const fixedAssignment =
+  'Описание и требования этой карточки нельзя менять, поэтому её содержание не генерируется.'
+
 /** Why an answer can't be put into the card as it is now. */
 export function candidateProblem(source: CardSource, operation: AiOperation, candidate: Candidate): string | undefined {
   const { type } = operation
   if (operation.target?.card_id && operation.target.card_id !== source.bundle.id) return 'Откройте исходную карточку.'
   if (makesNewBlock(type)) return undefined
+  if (type === 'generate_card_content' && !source.bundle.assignmentEditable) return fixedAssignment
   if (type === 'fill_table_cell' || volumeActions.has(type)) {
     const cell = cellOf(operation)
     return cell ? cellProblem(source, operation, cell) : textProblem(source, operation)

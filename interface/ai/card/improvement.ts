@@ -7,7 +7,7 @@ import { isBlocked } from '@/editor/model/selection'
 import type { AiOperation, Candidate, Payload, Snapshot, TextSelection } from '../types'
 import type { CardSource, Chosen } from './snapshots'
 import { fingerprint } from './fingerprint'
-import { isValidSelection, replaceSelection } from './textEdit'
+import { isInLink, isValidSelection, replaceSelection } from './textEdit'
 
 export const changedSource = 'Исходное содержимое или контекст изменились. Повторите запрос.'
 
@@ -72,7 +72,8 @@ function mayRewrite(node: CardNode, selection: TextSelection): boolean {
     html !== undefined &&
     characterCount(selection.text) <= 1600 &&
     !/\{\{|\}\}/.test(selection.text) &&
-    isValidSelection(html, selection, true)
+    isValidSelection(html, selection, true) &&
+    !isInLink(html, selection)
   )
 }
 

@@ -1,12 +1,13 @@
 import { parseFragment } from '@/document/richText'
 import { refreshCardLinks, registerCardReference } from '@/document/references'
 import type { CardBundle, CardNode, CardReference } from '@/document/types'
+import { isBlocked } from '@/editor/model/selection'
 import { findCell, setCellHtml } from '@/editor/model/tableOperations'
 import { refusals } from '../messages'
 import type { Candidate, Payload } from '../types'
 import { fingerprint } from './fingerprint'
 import { linkSpan } from './textEdit'
-import { indexHtml, indexText, sliceOf, type Span } from './textIndex'
+import { indexHtml, indexText, sliceOf, spanOfRange, type Span, type TextIndex } from './textIndex'
 
 /** Words of the card that an answer makes a link. */
 export interface LinkPlace extends Span {
@@ -91,16 +92,30 @@ export function isLinked(bundle: CardBundle, link: ProposedLink): boolean {
           )
     return same && indexText(anchor).text.trim() === link.quote
   })
-  if (anchors.length !== 1) return false
-  const { before, after } = surroundings(place[1], link.source)
-  return equalOrAbsent(link.source.prefix, before) && equalOrAbsent(link.source.suffix, after)
+  const [anchor, ...more] = anchors
+  if (!anchor || more.length) return false
+  const index = indexText(root)
+  const range = root.ownerDocument.createRange()
+  range.selectNodeContents(anchor)
+  const start = spanOfRange(index, range)?.start
+  return start === link.source.start || start === onlyPlaceOf(index, link)
+}
+
+/** Where the quoted words stand after the text before them has changed; undefined when that is not certain. */
+function onlyPlaceOf(index: TextIndex, { quote, source: { prefix = '', suffix = '' } }: ProposedLink) {
+  const before = [...prefix].length
+  const whole = [...prefix, ...quote, ...suffix]
+  const places = index.characters.flatMap((_, start) =>
+    whole.every((character, offset) => index.characters[start + offset] === character) ? [start + before] : [],
+  )
+  return places.length === 1 ? places[0] : undefined
 }
 
 /** Why a link can't be put into the text. */
 export function linkProblem(bundle: CardBundle, link: ProposedLink): string | undefined {
   const place = htmlAt(bundle, link.source)
   const changed = 'Исходный текст изменился. Запустите «Предложи ссылки» заново.'
-  if (!place || place[0].locked || !referenceOfKey(link.reference_key)) return changed
+  if (!place || isBlocked(bundle.document, [place[0]]) || !referenceOfKey(link.reference_key)) return changed
   const { source } = link
   const { index, before, after } = surroundings(place[1], source)
   if (source.source_fingerprint && source.source_fingerprint !== fingerprint(index.text)) return changed

@@ -1,6 +1,12 @@
 import { newIdentifier } from '@/document/identifiers'
-import type { CardBundle, Quiz, RecallItem } from '@/document/types'
-import { MAX_QUIZZES, MAX_RECALL_ITEMS } from '@/editor/model/assessments'
+import type { CardBundle, QuestionContext, Quiz, QuizItem, RecallItem } from '@/document/types'
+import {
+  contextChoices,
+  contextKey,
+  MAX_QUIZZES,
+  MAX_RECALL_ITEMS,
+  type QuestionForm,
+} from '@/editor/model/assessments'
 import type { Candidate, Payload } from '../types'
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
@@ -28,17 +34,38 @@ function recallOf(payload: Payload): Pick<RecallItem, 'prompt' | 'answer'> {
   return { prompt, answer }
 }
 
-function quizOf(payload: Payload): Pick<Quiz, 'prompt' | 'items'> {
-  const items = (Array.isArray(payload.items) ? (payload.items as Payload[]) : []).map((item) => ({
+const itemsOf = ({ items }: Payload): QuizItem[] =>
+  (Array.isArray(items) ? (items as Payload[]) : []).map((item) => ({
     clientKey: newIdentifier('quiz_item'),
     text: textOf(item.text),
     explanation: textOf(item.explanation),
     isCorrect: item.is_correct === true,
   }))
+
+/** What the author chose to show with a question; answers themselves name nothing. */
+const contextOf = ({ context }: Payload) => (context as QuestionContext | undefined) ?? { kind: 'card' as const }
+
+function quizOf(payload: Payload): Pick<Quiz, 'prompt' | 'items'> {
+  const items = itemsOf(payload)
   const right = items.filter(({ isCorrect }) => isCorrect).length
   const complete = items.length >= 2 && items.every(({ text }) => text) && right > 0 && right < items.length
   if (!textOf(payload.prompt) || !complete) throw new Error('В ответе нет полного теста. Повторите запрос.')
   return { prompt: textOf(payload.prompt), items }
+}
+
+/** An answer's question as the editor's dialog takes it. */
+export function proposedQuestion(kind: QuestionKind, payload: Payload): RecallItem | Quiz {
+  const common = { clientKey: newIdentifier(kind), prompt: textOf(payload.prompt), context: contextOf(payload) }
+  return kind === 'recall'
+    ? { ...common, answer: textOf(payload.answer) }
+    : { ...common, position: 1, items: itemsOf(payload) }
+}
+
+/** And back, as answers come. */
+export function payloadOf(kind: QuestionKind, payload: Payload, form: QuestionForm, { document }: CardBundle): Payload {
+  const context = contextChoices(document).find(({ key }) => key === form.contextKey)?.context
+  const items = form.items.map(({ text, explanation, isCorrect }) => ({ text, explanation, is_correct: isCorrect }))
+  return { ...payload, prompt: form.prompt, context, ...(kind === 'recall' ? { answer: form.answer } : { items }) }
 }
 
 /** Adds the chosen questions to a draft, or puts the only one in place of another. */
@@ -65,7 +92,9 @@ export function addQuestions(
     }
     if (old) Object.assign(old, content)
     else {
-      const fresh = { clientKey: newIdentifier(kind), context: { kind: 'card' as const }, ...content }
+      const key = contextKey(contextOf(payload ?? {}))
+      const context = contextChoices(draft.document).find((choice) => choice.key === key)?.context ?? { kind: 'card' }
+      const fresh = { clientKey: newIdentifier(kind), context, ...content }
       if (kind === 'recall') draft.recallItems.push(fresh as RecallItem)
       else draft.quizzes.push({ position: 0, ...fresh } as Quiz)
     }

@@ -1,12 +1,13 @@
 import { normalizeDescription } from '@/document/bundle'
 import { richTextToPlain, sanitizeRichText } from '@/document/richText'
 import type { CardBundle, CardNode, TableNode } from '@/document/types'
+import { isBlocked } from '@/editor/model/selection'
 import { findCell } from '@/editor/model/tableOperations'
 import { volumeActions, type AiAction } from '../actions'
 import type { CellAddress, Snapshot, TextSelection } from '../types'
 import { canonicalJson, fingerprint } from './fingerprint'
 import { improvementSnapshot } from './improvement'
-import { indexHtml } from './textIndex'
+import { indexHtml, textFingerprint } from './textIndex'
 
 /** What is sent of a card with each request. The names are those that the server reads. */
 
@@ -179,7 +180,7 @@ function textBlock(source: CardSource, action: AiAction, { node, cell, selection
         start: 0,
         end: [...text].length,
         table_cell: cell,
-        source_fingerprint: fingerprint(text),
+        source_fingerprint: textFingerprint(cellHtml(node as TableNode, cell)),
       },
       selection_scope: 'table_cell',
     }),
@@ -198,8 +199,6 @@ export const cellIndexText = (table: TableNode, cell: CellAddress) => indexHtml(
 
 function emptyCell(source: CardSource, table: TableNode, cell: CellAddress): Snapshot {
   const { rows, columns } = table.content
-  const short = (text: string) => [...text].slice(0, 500).join('')
-  const metadata = { deck_title: short(source.deckTitle), card_title: short(source.bundle.title) }
   const context = tableContext(table, cell)
   const cells = [{ ...context.target, html: cellHtml(table, cell) }, ...context.cells].map(({ row, column, html }) => ({
     row,
@@ -208,7 +207,7 @@ function emptyCell(source: CardSource, table: TableNode, cell: CellAddress): Sna
   }))
   return {
     version: 11,
-    metadata,
+    metadata: cellMetadata(source),
     target: { node_id: table.id, ...cell },
     table: {
       header_row: table.style.headerRow,
@@ -220,18 +219,24 @@ function emptyCell(source: CardSource, table: TableNode, cell: CellAddress): Sna
   }
 }
 
+const cellMetadata = ({ deckTitle, bundle }: CardSource) => {
+  const short = (text: string) => [...text].slice(0, 500).join('')
+  return { deck_title: short(deckTitle), card_title: short(bundle.title) }
+}
+
 /** A proposed value only fits while its row and column say the same. */
 export function emptyCellFingerprint(source: CardSource, table: TableNode, cell: CellAddress): string {
   const { target, cells } = tableContext(table, cell)
   const texts = [cellHtml(table, cell), ...cells.map(({ html }) => html)]
-  const titles = [source.deckTitle, source.bundle.title]
-  return fingerprint([titles, { node_id: table.id, ...cell }, target.row, target.column, table.style.headerRow, texts])
+  const place = { node_id: table.id, ...cell }
+  return fingerprint([cellMetadata(source), place, target.row, target.column, table.style.headerRow, texts])
 }
 
 export function linkSources(source: CardSource): Snapshot {
+  const { document } = source.bundle
   const nodes = visible(source.bundle)
   const sources = nodes.flatMap((node) => {
-    const editable = !node.locked
+    const editable = !isBlocked(document, [node])
     if (node.type === 'text') return [{ node_id: node.id, html: sanitizeRichText(node.content.html), editable }]
     if (node.type !== 'table') return []
     return node.content.rows.flatMap((row) =>

@@ -4,7 +4,7 @@ import { cutsFormula, indexText, rangeOfSpan, sliceOf, type Span, type TextIndex
 
 const blocks = 'p, div, li, h1, h2, h3, h4, h5, h6, pre'
 const blockContent = 'p, div, ul, ol, li, h1, h2, h3, h4, h5, h6, pre, table'
-const untouchable = 'a[data-card-id], a[data-card-ref], [data-program-source-marker], [contenteditable="false"]'
+const untouchable = 'a, [data-program-source-marker], [contenteditable="false"]'
 
 const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement)
 const blockOf = (node: Node) => elementOf(node)?.closest(blocks) ?? null
@@ -36,6 +36,12 @@ export function findSelection(root: ParentNode & Node, selection: TextSelection,
 
 export const isValidSelection = (html: string, selection: TextSelection, editable = false) =>
   findSelection(parseFragment(html), selection, editable) !== undefined
+
+/** Whether words belong to a link or to a text that is kept as it is. */
+export function isInLink(html: string, selection: TextSelection): boolean {
+  const range = findSelection(parseFragment(html), selection, false)
+  return !!range && !!elementOf(range.commonAncestorContainer)?.closest(untouchable)
+}
 
 /** Puts an answer in place of the selected words; undefined when they are not there any more. */
 export function replaceSelection(html: string, selection: TextSelection, replacement: string): string | undefined {
@@ -91,8 +97,8 @@ export function linkSpan(html: string, span: Span, attributes: Record<string, st
     range &&
     blockOf(range.startContainer) === blockOf(range.endContainer) &&
     (expected === undefined || sliceOf(index, span) === expected) &&
-    !elementOf(range.commonAncestorContainer)?.closest(`a, ${untouchable}`) &&
-    !range.cloneContents().querySelector(`a, table, ${blockContent}, ${untouchable}`)
+    !elementOf(range.commonAncestorContainer)?.closest(untouchable) &&
+    !range.cloneContents().querySelector(`table, ${blockContent}, ${untouchable}`)
   if (!fits) throw new Error(unavailableRange)
   const anchor = root.ownerDocument.createElement('a')
   for (const [name, value] of Object.entries(attributes)) anchor.setAttribute(name, value)

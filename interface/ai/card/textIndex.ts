@@ -1,5 +1,6 @@
 import { scanInlineFormulas, unscannedText } from '@/document/formula/inlineFormulaText'
 import { parseFragment } from '@/document/richText'
+import { fingerprint } from './fingerprint'
 
 /** One character of the text as requests count it. Spaces between blocks stand nowhere in the page. */
 interface Place {
@@ -17,7 +18,7 @@ export interface TextIndex {
 }
 
 const spaceAfter = new Set('BR P DIV LI H1 H2 H3 H4 H5 H6 TR'.split(' '))
-const space = /[\s\u00a0\u0085\u1680\u2000-\u200b\u2028\u2029\u202f\u205f\u3000\ufeff]/
+const space = /[\s\u00a0\u0085\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000\ufeff]/
 
 export function indexText(root: Node): TextIndex {
   const characters: string[] = []
@@ -63,6 +64,9 @@ export function indexText(root: Node): TextIndex {
 }
 
 export const indexHtml = (html: string) => indexText(parseFragment(html))
+
+/** Recognises the text that a selection was made in. */
+export const textFingerprint = (html: string) => fingerprint(indexHtml(html).text)
 
 export interface Span {
   start: number

@@ -1,10 +1,11 @@
-import { computed, nextTick, onBeforeUnmount, shallowRef, watch, type Ref } from 'vue'
+import { computed, nextTick, onBeforeUnmount, shallowRef, watch } from 'vue'
 import { renderThumbnail } from '@/desktop/bridge'
 import { fileToBase64 } from '@/desktop/fileData'
 import { normalizeDescription } from '@/document/bundle'
 import { richTextToPlain } from '@/document/richText'
-import type { CardBundle, CardNode, QuestionContext } from '@/document/types'
+import type { CardBundle, CardNode } from '@/document/types'
 import { isBlocked } from '@/editor/model/selection'
+import type { useAssessments } from '@/editor/assessments/useAssessments'
 import type { EditorSession } from '@/editor/workspace/session'
 import type { TextEditing } from '@/editor/workspace/useTextEditing'
 import type { EditorGateway } from '@/material/types'
@@ -22,14 +23,14 @@ import type {
   Snapshot,
   TextSelection,
 } from '../types'
-import { candidateProblem, cellOf, isPresent, makesNewBlock, selectionOf, textFingerprint } from './answerChecks'
+import { candidateProblem, cellOf, fixedAssignment, isPresent, makesNewBlock, selectionOf } from './answerChecks'
 import { fingerprint } from './fingerprint'
 import { improvementProblem } from './improvement'
 import { proposedLink, referenceOfKey } from './links'
-import { hasRoom, replaceable } from './questions'
-import { cellHtml, cellText, linkSources, snapshotFor, type CardSource, type Chosen } from './snapshots'
+import { hasRoom, payloadOf, proposedQuestion, replaceable } from './questions'
+import { cellHtml, cellIndexText, cellText, linkSources, snapshotFor, type CardSource, type Chosen } from './snapshots'
 import { isValidSelection } from './textEdit'
-import { indexText, rangeOfSpan, sliceOf, spanOfRange } from './textIndex'
+import { indexText, rangeOfSpan, sliceOf, spanOfRange, textFingerprint } from './textIndex'
 
 const highlightName = 'sorvela-ai-context-selection'
 const layoutLevels = ['format', 'recompose', 'compact'] as const
@@ -39,7 +40,7 @@ interface EditorParts {
   session: EditorSession
   text: TextEditing
   gateway: () => EditorGateway
-  peeked: Ref<QuestionContext | null>
+  questions: ReturnType<typeof useAssessments>
   openCard: (cardId: string) => void
   /** Title and description of the card's deck, which the card itself doesn't know. */
   deck: () => Promise<{ title: string; description: string | null }>
@@ -75,8 +76,12 @@ async function withImageData(bundle: CardBundle): Promise<CardBundle> {
 }
 
 /** Lets the panel work on the card that is open in an editor. */
-export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, peeked, openCard, deck }: EditorParts) {
+export function useCardAssistant(
+  panel: AiPanelStore,
+  { session, text, gateway, questions, openCard, deck }: EditorParts,
+) {
   const { history } = session
+  const { peeked } = questions
   const titles = shallowRef({ title: '', description: '' })
   deck().then(
     ({ title, description }) => (titles.value = { title, description: description ?? '' }),
@@ -147,12 +152,16 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
   })
 
   /** The selection with a mark of the text around it, so that it is recognised later. */
-  function confirmed(): Chosen {
+  function confirmed(action: AiAction): Chosen {
     text.settle()
     const { value: selection } = marked
     if (!selection) return chosen.value
     const html = htmlOf(selection)
     if (!isValidSelection(html, selection)) throw new Error('Выделение устарело. Выделите фрагмент заново.')
+    // An answer that could not be put back would be paid for in vain.
+    if (volumeActions.has(action) && !isValidSelection(html, selection, true)) {
+      throw new Error('Выделите фрагмент внутри одного абзаца, без ссылок и защищённых фрагментов.')
+    }
     return { ...chosen.value, selection: { ...selection, source_fingerprint: textFingerprint(html) } }
   }
 
@@ -267,6 +276,7 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
     }
     const empty = history.bundle.document.nodes.every(({ type }) => type === 'drawing')
     if (action === 'suggest_card_layout' && empty) return 'Добавьте содержимое карточки перед оформлением.'
+    if (action === 'generate_card_content' && !history.bundle.assignmentEditable) return fixedAssignment
     const blocked = node.value && isBlocked(history.bundle.document, [node.value])
     return blocked && (volumeActions.has(action) || action === 'fill_table_cell')
       ? 'Блок заблокирован. Разблокируйте его, чтобы изменить текст.'
@@ -289,11 +299,16 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
     if (selection && !isValidSelection(htmlOf(selection), selection)) {
       throw new Error('Исходное выделение изменилось. Выделите фрагмент для нового запроса.')
     }
-    const wholeCell = address && selection && target?.type === 'table' && selection.text === cellText(target, address)
+    if (operation.type === 'fill_table_cell' && target?.type === 'table' && address && cellText(target, address)) {
+      throw new Error('В исходной ячейке уже есть текст. Выберите пустую ячейку для нового запроса.')
+    }
+    const wholeCell =
+      address && selection && target?.type === 'table' && selection.text === cellIndexText(target, address)
     return snapshotFor(source.value, operation.type, {
       node: target,
       cell: address && { row_id: address.row_id, column_id: address.column_id },
-      selection: wholeCell ? null : selection,
+      selection:
+        wholeCell || !selection ? null : { ...selection, source_fingerprint: textFingerprint(htmlOf(selection)) },
     })
   }
 
@@ -378,7 +393,7 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
     },
     settle: text.settle,
     describeTarget,
-    snapshot: (action) => snapshotFor(source.value, action, confirmed()),
+    snapshot: (action) => snapshotFor(source.value, action, confirmed(action)),
     repeatSnapshot,
     async prepareSnapshot(snapshot, parameters, signal) {
       const { layout } = snapshot as { layout?: object }
@@ -409,6 +424,13 @@ export function useCardAssistant(panel: AiPanelStore, { session, text, gateway, 
     },
     applicationNote,
     apply,
+    editQuestion(operation, { payload }, changed) {
+      const kind = kindOf(operation)
+      if (!kind || !payload) return
+      questions.openProposed(kind, proposedQuestion(kind, payload), (form) =>
+        changed(payloadOf(kind, payload, form, history.bundle)),
+      )
+    },
     replacements(operation) {
       const kind = kindOf(operation)
       return kind && !hasRoom(history.bundle, kind) ? replaceable(history.bundle, kind) : []

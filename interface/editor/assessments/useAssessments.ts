@@ -17,6 +17,8 @@ interface QuestionDialog {
   index: number | null
   value: RecallItem | Quiz | null
   draft?: QuestionForm
+  /** Takes a question that is only proposed, and isn't in the card yet. */
+  propose?: (form: QuestionForm) => void
 }
 
 export const questionKindNames = { recall: 'вопрос для повторения', quiz: 'тест' } as const
@@ -41,7 +43,7 @@ export function useAssessments(session: EditorSession) {
 
   function setWritten(form: QuestionForm | null) {
     const current = dialog.value
-    if (!current) return
+    if (!current || current.propose) return
     written.value = form && { kind: current.kind, index: current.index, form }
     session.history.changes++
   }
@@ -63,6 +65,11 @@ export function useAssessments(session: EditorSession) {
       dialog.value = { kind, index, value: index === null ? null : (listOf(kind)[index] ?? null), draft: form }
       setWritten(form)
     },
+    /** Changes a proposed question before it joins the card. */
+    openProposed(kind: QuestionKind, value: RecallItem | Quiz, propose: (form: QuestionForm) => void) {
+      session.leaveBlock()
+      dialog.value = { kind, index: null, value, propose }
+    },
     close,
     isPeeked: (node: CardNode) =>
       (peeked.value?.kind === 'node' && peeked.value.nodeId === node.id) ||
@@ -70,7 +77,8 @@ export function useAssessments(session: EditorSession) {
     identify: (context: QuestionContext | null) => (peeked.value = context),
     save(form: QuestionForm) {
       const current = dialog.value
-      if (current) session.commit((draft) => storeQuestion(draft, current.kind, form, current.index))
+      if (current?.propose) current.propose(form)
+      else if (current) session.commit((draft) => storeQuestion(draft, current.kind, form, current.index))
       close()
     },
     async remove() {
