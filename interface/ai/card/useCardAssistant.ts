@@ -408,9 +408,9 @@ export function useCardAssistant(
       const { version, status, document, working, structure, request, failure, message, report } = found
       // Nobody can arrange what can't be drawn; the author has to mend it first.
       if (status === 'render_error') throw new Error(message!)
-      const partial = found.partialDocument && {
-        partial_document: found.partialDocument,
-        remaining_problems: found.remainingProblems,
+      const partial = {
+        ...(found.partialDocument && { partial_document: found.partialDocument }),
+        ...(found.remainingProblems && { remaining_problems: found.remainingProblems }),
       }
       const answer = { version, status, document, working, structure, failure, message, report }
       return { ...snapshot, layout: { ...layout, ...answer, ...partial, ...(request && { request }) } }

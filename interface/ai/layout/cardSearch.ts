@@ -20,6 +20,8 @@ import type { Candidate, LayoutBlock, LayoutInput, Problem } from './types'
 
 /** A better place for texts is only looked for with this much time left. */
 const leastRefinement = 350
+/** Pixels in the size of words that make another arrangement worth while. */
+const leastSeen = 2
 
 /** A form of the card that may be arranged: as it is, with its texts in parts, or with diagrams drawn closer. */
 export interface Source {
@@ -34,6 +36,8 @@ export interface Arrangement {
   attemptId: number
   kind: AttemptKind
   debt: number
+  /** What is still wrong with it: only diagrams may be left with small words. */
+  left?: Problem[]
   /** Smaller is better, the first difference decides. */
   score: number[]
 }
@@ -126,25 +130,23 @@ export class CardSearch {
     const candidates: [AttemptKind, Candidate | undefined][] = [
       ['diagram-reflow', reflowDiagrams(this.input, gap, sampleOf)],
       ['diagram-growth', corrected && growDiagrams(this.input, corrected)],
+      ...(await this.catalogue(gap, true, true)).map((candidate): [AttemptKind, Candidate] => ['catalogue', candidate]),
     ]
-    let best: { found: Arrangement; missing: number } | undefined
+    let best: Arrangement | undefined
     for (const [kind, candidate] of candidates) {
       if (!candidate || checkLayoutCandidate(this.input, candidate).length || this.run.timeLeft() < 0) continue
       const { document, problems } = await this.draw(candidate)
-      const missing = labelsMissing(problems)
       const passed = labelsGrew(this.run.baseline.problems, problems)
       const attemptId = this.run.log.note(kind, this.source.representation, candidate, problems, passed)
-      if (!passed || (best && best.missing <= missing)) continue
-      best = {
-        missing,
-        found: { document, attemptId, kind, debt: this.source.debt, score: [missing, ...this.scoreOf(candidate)] },
+      if (!passed) {
+        this.offerPartial(candidate, document, problems, attemptId)
+        continue
       }
+      const score = [Math.round(labelsMissing(problems) / leastSeen), ...this.scoreOf(candidate)]
+      const { debt } = this.source
+      if (!best || byScore(score, best.score) < 0) best = { document, attemptId, kind, debt, score, left: problems }
     }
-    for (const candidate of await this.catalogue(gap, true, true)) {
-      if (this.run.timeLeft() < 0) break
-      await this.accept('catalogue', candidate)
-    }
-    return best?.found
+    return best
   }
 
   private contentOf({ panel, nodeIds }: LayoutBlock) {

@@ -3,6 +3,7 @@ import { newDiagramNode } from '@/document/factories'
 import type { CardNode } from '@/document/types'
 import { shapeBlock, testCard, textBlock } from '@/editor/testCards'
 import { growDiagrams, isFlowchart, labelsGrew } from './diagramGrowth'
+import { reflowDiagrams } from './diagramReflow'
 import { buildLayoutInput, sourceCandidate } from './layoutInput'
 import type { Problem } from './types'
 
@@ -42,3 +43,28 @@ test.each([
   ['%% note\n---\ntitle: x\n---\ngraph TD\nA', true],
   ['sequenceDiagram\nA->>B: graph', false],
 ])('knows a flowchart: %j', (source, expected) => expect(isFlowchart(source)).toBe(expected))
+
+test('blocks close up to let a diagram beside a text become as high as its picture', () => {
+  const beside = textBlock('beside', { x: 34, y: 2, w: 30, h: 8 })
+  const end = textBlock('end', { x: 2, y: 36, w: 62, h: 4 })
+  const input = buildLayoutInput(testCard([diagram(2), beside, end]))
+  const reflowed = (mostH: number) => {
+    const sampleOf = ({ type }: { type: string }, w: number) => ({
+      w,
+      h: 4,
+      mostH: type === 'diagram' ? mostH : 4,
+      fits: true,
+    })
+    const { places } = reflowDiagrams(input, 2, sampleOf)!
+    return ['diagram', 'beside', 'end'].map((id) => places.get(`node:${id}`)!.box).map(({ y, h }) => [y, h])
+  }
+  expect(reflowed(20)).toEqual([
+    [2.5, 20],
+    [2.5, 4],
+    [24.5, 4],
+  ])
+  // As large as the page allows, with the text below it still on the page.
+  const [[, height], , [y]] = reflowed(60) as [number[], number[], number[]]
+  expect(height).toBeGreaterThan(20)
+  expect(y! + 4).toBeLessThanOrEqual(42.5)
+})

@@ -19,7 +19,7 @@ type Reason =
 
 export type Comparison = { safe: true; removed: Problem[]; remaining: Problem[] } | { safe: false; reason: Reason }
 
-/** Only with this gap is known what "too close" means. */
+/** With a larger gap, what only stands close would count as a fault. */
 export const comparisonGap = 1
 const tolerance = 0.01
 
@@ -52,10 +52,8 @@ function isWorse(before: readonly Problem[], after: readonly Problem[]): boolean
 /** Whether a card with some faults left is better than it was in every respect: fewer of them, none new, none worse. */
 export function compareEvidence(before: Evidence, after: Evidence): Comparison {
   const refuse = (reason: Reason): Comparison => ({ safe: false, reason })
-  const sameRules = before.policy === after.policy && before.orientation === after.orientation
-  if (!sameRules || before.gap !== comparisonGap || after.gap !== comparisonGap) {
-    return refuse('comparison_policy_mismatch')
-  }
+  const sameRules = (['policy', 'orientation', 'gap'] as const).every((rule) => before[rule] === after[rule])
+  if (!sameRules || after.gap > comparisonGap) return refuse('comparison_policy_mismatch')
   const all = [...before.problems, ...after.problems]
   if (all.some(({ code }) => unreadable.has(code))) return refuse('incomparable_diagnostics')
   if (all.some(({ deficit }) => !Number.isFinite(deficit))) return refuse('unmeasured_problem')

@@ -6,7 +6,7 @@ import { checkLayoutCandidate } from './candidateCheck'
 import { compareEvidence } from './evidence'
 import { buildLayoutInput, checkArrangeable, sourceCandidate } from './layoutInput'
 import { correctLocally } from './localCorrection'
-import { materialize } from './materialize'
+import { checkKept, materialize } from './materialize'
 import { place, type SampleOf } from './placement'
 import { recipesFor } from './recipes'
 import type { Problem, ProblemCode } from './types'
@@ -78,6 +78,17 @@ test('every arrangement keeps all blocks on the page, apart from each other and 
   }
 })
 
+test('an arrangement that changed what a card says is a fault of its own', () => {
+  const { document } = testCard([heading, { ...left, locked: true }])
+  const changed = (id: string, change: object) => ({
+    ...document,
+    nodes: document.nodes.map((node) => (node.id === id ? ({ ...node, ...change } as CardNode) : node)),
+  })
+  expect(() => checkKept(document, changed('heading', { x: 9, h: 9 }))).not.toThrow()
+  expect(() => checkKept(document, changed('heading', { content: { format: 'html', html: '' } }))).toThrow('immutable')
+  expect(() => checkKept(document, changed('left', { x: 9 }))).toThrow('immutable')
+})
+
 test.each([
   [{ nodes: [] }, 'Добавьте содержимое'],
   [{ nodes: Array.from({ length: 25 }, (_, index) => textBlock(`${index}`)) }, 'не более чем с 24 блоками'],
@@ -96,6 +107,7 @@ test.each<[string, Problem[], Problem[], object]>([
   ['fewer faults', [small, over], [{ ...small, deficit: 3 }], { safe: true, remaining: [{ ...small, deficit: 3 }] }],
   ['a new fault', [small], [over], { safe: false, reason: 'new_problem' }],
   ['a worse fault', [small, over], [{ ...small, deficit: 5 }], { safe: false, reason: 'problem_worsened' }],
+  ['more faults of a kind', [{ ...small, deficit: 9 }, over], [small, small], { safe: false, reason: 'new_problem' }],
   ['the same faults', [small, over], [over, small], { safe: false, reason: 'no_problem_removed' }],
 ])('judges a partly improved card with %s', (_name, before, after, expected) => {
   const evidence = (problems: Problem[]) => ({ gap: 1, policy: 'same', orientation: 'landscape' as const, problems })

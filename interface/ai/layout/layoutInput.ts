@@ -130,6 +130,8 @@ function isGround(node: CardNode, { card }: CardDocument): boolean {
   if (node.type !== 'shape' && node.type !== 'image') return false
   const { x, y, w, h } = pageBox(node)
   const { columns, rows } = pageCells(card.orientation)
+  // The panel of a heading reaches three edges too.
+  if (w * h < 0.3 * columns * rows) return false
   return [x, y, columns - x - w, rows - y - h].filter((free) => free <= 1.5).length >= 3
 }
 

@@ -64,3 +64,21 @@ test('texts beside a diagram become wider, and may reach into its free corners',
     codes({ ...refined, places: new Map(refined.places).set('node:diagram', { ...place, region: drawn }) }),
   ).toEqual([])
 })
+
+test('the end of a column that runs on below a drawing goes under both when that makes the card shorter', async () => {
+  const diagram = { ...newDiagramNode(), id: 'diagram', x: 34, y: 2, w: 30, h: 10 }
+  const texts = [0, 1, 2].map((index) => textBlock(`text${index}`, { x: 2, y: 2 + 10 * index, w: 30, h: 8 }))
+  const end = textBlock('end', { x: 2, y: 32, w: 62, h: 4 })
+  const input = buildLayoutInput(testCard([diagram, ...texts, end]))
+  const measure = async (_block: unknown, w: number) => ({ w, h: Math.ceil(240 / w), mostH: 4, fits: true })
+  const drawn = new Map([['node:diagram', { region: profileOf([{ x: 0, y: 0, w: 30, h: 10 }], 30, 10)!, spare: 0 }]])
+  const [better] = await refine(input, sourceCandidate(input, 2), drawn, measure)
+  const boxes = ['text0', 'text1', 'text2', 'end'].map((id) => better!.places.get(`node:${id}`)!.box)
+  expect(boxes.map(({ x, y, w }) => [x, y, w])).toEqual([
+    [2.5, 2.5, 30],
+    [2.5, 14.5, 62],
+    [2.5, 20.5, 62],
+    [2.5, 26.5, 62],
+  ])
+  expect(checkLayoutCandidate(input, better!)).toEqual([])
+})

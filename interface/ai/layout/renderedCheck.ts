@@ -29,10 +29,12 @@ export function renderedProblems(
     for (const id of nodeIds) {
       if (!seen.ready) report('native_not_ready')
       else if (!seen.drawn.has(id)) report('native_node_coverage')
-      const excess = seen.overflowing.get(id)
-      if (excess) report(excess.code, excess.pixels)
       const node = nodes.get(id)!
       const ink = seen.diagrams.get(id)
+      const excess = seen.overflowing.get(id)
+      // A diagram that fills its block is only "too small": its words tell how much.
+      const isScaled = node.type === 'diagram' && node.style.scale !== 'original' && Number.isFinite(ink?.label)
+      if (excess && !isScaled) report(excess.code, excess.pixels)
       if (node.type !== 'diagram' || !ink) continue
       if (node.style.layoutProfile && ink.crowded) report('diagram_labels_overlap')
       if (node.style.scale === 'original') continue

@@ -57,16 +57,22 @@ export interface LayoutOptions {
   safetyBaseline?: Evidence
 }
 
+/** Blocks of a composed card may touch. */
+const leastGap = ({ composed }: LayoutInput) => (composed ? 0 : comparisonGap)
+
 const evidenceFrom = (bundle: CardBundle, input: LayoutInput, seen: Observation): Evidence => ({
-  gap: comparisonGap,
+  gap: leastGap(input),
   policy: layoutHash(layoutPolicy),
   orientation: input.orientation,
-  problems: renderedProblems(bundle, input, sourceCandidate(input, comparisonGap), seen),
+  problems: renderedProblems(bundle, input, sourceCandidate(input, leastGap(input)), seen),
 })
 
 /** What is wrong with a card as it stands. */
 export const evidenceOf = async (bundle: CardBundle): Promise<Evidence> =>
   evidenceFrom(bundle, buildLayoutInput(bundle), await observe(bundle))
+
+/** The narrowest gap and broken words only where nothing else fits. */
+const phases: Phase[] = [{ gap: 2 }, { gap: 1 }, { gap: 1, rewraps: true }]
 
 const deadline = 'layout_work_deadline'
 
@@ -126,7 +132,7 @@ class LayoutRun {
     }
     const isAllowed = this.input.surfaces.includes(this.input.orientation)
     this.comfortable = isAllowed && !faultsAt(2).length
-    this.passed = isAllowed && (this.comfortable || !faultsAt(this.input.composed ? 0 : comparisonGap).length)
+    this.passed = isAllowed && (this.comfortable || !baseline.problems.length)
 
     let found: Arrangement | undefined
     try {
@@ -191,7 +197,7 @@ class LayoutRun {
     }
     const sources = textSources(document)
     const searches = sources.map((source) => this.searchOf(source, original))
-    for (const phase of [{ gap: 2 }, { gap: 1 }, { gap: 1, rewraps: true }]) {
+    for (const phase of phases) {
       const found = await this.phase(phase, searches)
       if (found) return found
     }
@@ -209,7 +215,7 @@ class LayoutRun {
         : prepareTextSplits({ ...this.bundle, document: sources[0]!.document }, this.input).map((split) =>
             this.searchOf({ representation: 'text-split', document: split, debt: 0 }, original),
           )
-    for (const phase of [{ gap: 2 }, { gap: 1 }]) {
+    for (const phase of phases) {
       const found = await this.phase(phase, [...(compact ? [compact] : []), ...splits])
       if (found) return found
     }
@@ -268,7 +274,7 @@ class LayoutRun {
       partialDocument: partial?.document ?? null,
       partialEvidence: partial?.evidence ?? null,
       baselineEvidence: baseline,
-      remainingProblems: partial?.evidence.problems.length ?? 0,
+      remainingProblems: (found?.left ?? partial?.evidence.problems ?? []).length,
       working: structure[0]!.document,
       structure: planned,
       request: request ?? null,
