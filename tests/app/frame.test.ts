@@ -53,6 +53,18 @@ test('in a narrow window the side panel folds away and opens over the page', asy
   await app.resize(1080, 850)
 })
 
+test('the way to a deck drops its beginning when the window gets too narrow for it', async () => {
+  await app.click('.material-tile__title > *')
+  const links = (count: number) => document.querySelectorAll('.breadcrumbs li a').length === count
+  await app.until(links, 1)
+  await app.resize(440, 700)
+  await app.until(links, 0)
+  await app.resize(1080, 850)
+  await app.until(links, 1)
+  await app.click('text=Библиотека')
+  await app.find('text=Создать колоду / подборку')
+})
+
 test('an archive handed over by a later start opens its import, and a bad one is told', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'sorvela-archive-'))
   const archive = join(folder, 'Испанский.sorvela')

@@ -2,13 +2,18 @@ import { nextTick, onBeforeUnmount, onMounted, watch, type Ref } from 'vue'
 
 /** Runs `fit` whenever the room of an element or the width of its texts may have changed. */
 export function useRefit(element: Ref<HTMLElement | undefined>, fit: () => unknown, sources: () => unknown) {
-  let observer: ResizeObserver | undefined
+  const observer = typeof ResizeObserver === 'function' ? new ResizeObserver(() => void fit()) : undefined
+  // It may come later than the component, or anew.
+  watch(
+    element,
+    (now) => {
+      observer?.disconnect()
+      if (now) observer?.observe(now)
+    },
+    { flush: 'post' },
+  )
   onMounted(() => {
     void fit()
-    if (element.value && typeof ResizeObserver === 'function') {
-      observer = new ResizeObserver(() => void fit())
-      observer.observe(element.value)
-    }
     void document.fonts?.ready.then(() => fit())
   })
   onBeforeUnmount(() => observer?.disconnect())
