@@ -17,3 +17,7 @@ export const programProblem = (code: string | null) =>
   messages[code ?? ''] ?? 'Не удалось синхронизировать действие в программе.'
 export const receiptProblem = (code: string | null) =>
   messages[code ?? ''] ?? 'Не удалось применить действие к программе.'
+
+/** For a screen whose work is no longer the program's: says why, when the server has refused what was done here. */
+export const notCurrent = ({ refused }: { refused?: string | null }, otherwise: string) =>
+  new Error(refused ? receiptProblem(refused) : otherwise)

@@ -15,7 +15,7 @@ import {
 import { finalResult } from './finalAssessment'
 import { missingMaterials } from './missingDecks'
 import { goOn } from './onward'
-import { programProblem } from './problems'
+import { notCurrent, programProblem } from './problems'
 import { createNotesStudy } from './programNotes'
 import { findStep, openPreparedDiagnostic, openPreparedFinal, reviewAction } from './programRoute'
 import { advanceRun, findItem, focusRun, isDone, mustWaitForServer, waitMessage } from './programRun'
@@ -107,6 +107,11 @@ export class ProgramLearning {
 
   async get(id: string): Promise<ProgramRouteView | null> {
     return routeView(await this.commands.read(id))
+  }
+
+  /** The server didn't take what was last done on this device. */
+  async wasRefused(id: string): Promise<boolean> {
+    return Boolean((await this.commands.read(id)).refused)
   }
 
   /* ---- The way through the program ---- */
@@ -369,11 +374,12 @@ export class ProgramLearning {
   /* ---- Reviews between topics ---- */
 
   async getReview(id: string, cycle: string, checkpoint: string): Promise<Checkpoint> {
-    const { route, review } = await this.commands.read(id)
+    const state = await this.commands.read(id)
+    const { route, review } = state
     if (route?.cycle.id === cycle && review?.id === checkpoint) return review
     const transition = route?.transition
     const isOver = transition?.event_kind === 'review_completed' && transition.boundary_key === `review:${checkpoint}`
-    if (!isOver) throw new Error('Откройте актуальную контрольную точку на странице программы.')
+    if (!isOver) throw notCurrent(state, 'Откройте актуальную контрольную точку на странице программы.')
     const rated = transition.completed.questions_completed ?? 0
     return {
       ...{ id: checkpoint, kind: 'gate', status: 'completed', sample_size: rated, remaining_count: 0 },
@@ -530,9 +536,10 @@ function requireCycle(route: ProgramRoute | null, cycle: string) {
   if (route?.cycle.id !== cycle) throw new Error(programProblem('program_cycle_changed'))
 }
 
-function studyOf({ route, study }: ProgramState, cycle: string, module: string, run: string): ProgramRun {
+function studyOf(state: ProgramState, cycle: string, module: string, run: string): ProgramRun {
+  const { route, study } = state
   if (route?.cycle.id !== cycle || study?.id !== run || study.module_id !== module) {
-    throw new Error('Откройте актуальное занятие на странице программы.')
+    throw notCurrent(state, 'Откройте актуальное занятие на странице программы.')
   }
   return study
 }

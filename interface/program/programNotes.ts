@@ -4,6 +4,7 @@ import type { StudyRun } from '@/learning/studyEngine'
 import type { SendLearning } from '@/learning/testsAdapter'
 import { expectedCheckpoint, startingOver, type Prediction, type ProgramCommands } from './commands'
 import { completeNotes } from './finalAssessment'
+import { notCurrent } from './problems'
 
 interface StudyCommit {
   id: string
@@ -21,9 +22,10 @@ export function createNotesStudy(commands: ProgramCommands, id: string) {
   const runOf = (notes: unknown) => JSON.stringify((notes as { state?: unknown } | null)?.state ?? null)
 
   async function read(route: unknown): Promise<StudyStateAnswer> {
-    const { notesStudy, utc, workRevision } = await commands.readToAct(id)
+    const state = await commands.readToAct(id)
+    const { notesStudy, utc, workRevision } = state
     if (!notesStudy || notesStudy.routeId !== route) {
-      throw new Error('Откройте актуальную работу с конспектом на странице программы.')
+      throw notCurrent(state, 'Откройте актуальную работу с конспектом на странице программы.')
     }
     basis = runOf(notesStudy)
     return { ...(notesStudy as unknown as StudyStateAnswer), utc, workRevision }

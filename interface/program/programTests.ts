@@ -5,6 +5,7 @@ import { applyTestAction, testView, type TestAction, type TestState, type TestVi
 import { testActionFields, testFromEntry } from '@/learning/testsAdapter'
 import { expectedCheckpoint, startingOver, type Prediction, type ProgramCommands } from './commands'
 import { finalResult } from './finalAssessment'
+import { notCurrent } from './problems'
 import { completeDiagnostic, programTest } from './programStudy'
 import type { ProgramState } from './types'
 
@@ -23,7 +24,7 @@ export function createProgramTests(commands: ProgramCommands, id: string) {
 
   const testOf = (state: ProgramState, testId: string) => {
     const test = programTest(state, testId)
-    if (!test) throw new Error('Откройте актуальную попытку на странице программы.')
+    if (!test) throw notCurrent(state, 'Откройте актуальную попытку на странице программы.')
     return test
   }
 

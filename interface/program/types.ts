@@ -307,6 +307,8 @@ export interface ProgramState extends ProgramProjection {
   pending: number
   /** Why they no longer fit the program. */
   problem: string | null
+  /** Why the server refused what was last done on this device. */
+  refused?: string | null
   workRevision: number
   utc: number
   aiBaseline: unknown

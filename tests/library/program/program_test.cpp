@@ -192,6 +192,13 @@ TEST(Program, StopsAtTheFirstActionThatNoLongerFits) {
     learner.answer(test::json("{'status':'conflict','code':'program_cycle_changed'}"));
     EXPECT_EQ(learner.read()["problem"].text(), "program_cycle_changed");
     EXPECT_EQ(learner.read()["pending"], Json(0));
+
+    // Given up, it is told until the learner goes on.
+    learner.run("UPDATE local_outbox SET sync_retired=1 WHERE entity_kind='program_learning'");
+    EXPECT_EQ(learner.read()["problem"], Json());
+    EXPECT_EQ(learner.read()["refused"].text(), "program_cycle_changed");
+    EXPECT_EQ(learner.act("start_study"), pending);
+    EXPECT_EQ(learner.read()["refused"], Json());
 }
 
 TEST(Program, RefusesWhatTheLearnerCanNotDoNow) {
