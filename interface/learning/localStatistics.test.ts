@@ -157,7 +157,7 @@ describe('statistics', () => {
     expect(overview(data, { ...everything, folderIds: ['outer'] }).study.cardsCount).toBe(1)
     expect(overview(data, { ...everything, tags: ['история'] }).study.cardsCount).toBe(1)
     const period = { ...everything, from: '2026-03-10', to: '2026-03-12' }
-    expect(reviewHistory(data, period, []).items.map((row) => row.id)).toEqual(['yesterday-1'])
+    expect(reviewHistory(data, period, []).items.map((row) => row.id)).toEqual(['yesterday:1'])
     expect(reviewActivity(data, period).days).toMatchObject([
       { date: '2026-03-10', total: 1, level: 1 },
       { date: '2026-03-11', total: 0 },
@@ -165,14 +165,23 @@ describe('statistics', () => {
     ])
   })
 
+  it('counts the days of a time zone over its change to summer time', () => {
+    const times = ['08T04:59:59', '08T05:00:00', '09T03:59:59', '09T04:00:00', '10T03:59:59', '10T04:00:00']
+    const item = recall(
+      ...(['i', 'c1', null] as const),
+      times.map((time) => ['good', `2026-03-${time}.000Z`]),
+    )
+    const data = source({ scope: { timezone: 'America/New_York' } }, [item])
+    const { days } = reviewActivity(data, { ...everything, from: '2026-03-07', to: '2026-03-10' })
+    expect(days.map((day) => day.total)).toEqual([1, 2, 2, 1])
+  })
+
   it('takes local study work over the stored progress', () => {
     const data = source({
       entries: [
         { id: 'p', kind: 'route_progress', deckId: 'd1', data: { routeId: 'r', completedAt: '2026-03-01T00:00:00Z' } },
       ],
-      studyWork: [
-        { routeId: 'r', completedAt: null, items: [{ routeItemId: 'i1', openedAt: '2026-03-09T10:00:00Z' }] },
-      ],
+      studyWork: [{ routeId: 'r', completedAt: null, opened: { i1: '2026-03-09T10:00:00Z' } }],
     })
     expect(overview(data, everything).study).toMatchObject({
       completedRoutesCount: 0,

@@ -35,7 +35,8 @@ export interface LearningFigures {
   studyWork: {
     routeId: string
     completedAt: string | null
-    items: { routeItemId: string; openedAt: string | null }[]
+    /** When the items of the route were opened, by their ids. */
+    opened: Record<string, string>
   }[]
   testWork: { deckId: string; deckTitle?: string | null; state: TestState }[]
   programs: {
@@ -54,10 +55,6 @@ type CardRatings = [card: string, deck: string, ...items: [id: string, ...rating
 /** Without an account nothing but the ratings given here tells how well an item is known. */
 export type ReviewAnswer = { utc: number } & ({ items: RecallItem[] } | { cards: CardRatings[] })
 
-interface Answer extends RatingStep {
-  id: string
-}
-
 interface ReviewedItem {
   id: string
   cardId: string
@@ -69,7 +66,7 @@ interface ReviewedItem {
   dueAt: number | null
   isNew: boolean
   isDifficult: boolean
-  answers: Answer[]
+  answers: RatingStep[]
 }
 
 export interface ReviewFigures {
@@ -125,25 +122,37 @@ function calendar(timeZone: string | null | undefined) {
   return dateOf
 }
 
+const daySeconds = 86_400
+
 function newCalendar(timeZone: string) {
-  // Put together from its parts: engines don't agree on the order in which a locale writes them.
   const format = new Intl.DateTimeFormat('en', {
     timeZone,
-    year: 'numeric',
-    month: '2-digit',
-    day: '2-digit',
+    hourCycle: 'h23',
+    ...{ year: 'numeric', month: 'numeric', day: 'numeric', hour: 'numeric', minute: 'numeric', second: 'numeric' },
   })
-  const dateText = (seconds: number) => {
-    const parts = Object.fromEntries(format.formatToParts(seconds * 1000).map(({ type, value }) => [type, value]))
-    return `${parts.year}-${parts.month}-${parts.day}`
+  /** How far the zone's clocks are ahead. */
+  const offsetAt = (seconds: number) => {
+    const parts = Object.fromEntries(format.formatToParts(seconds * 1000).map(({ type, value }) => [type, +value]))
+    const { year, month, day, hour, minute, second } = parts as Record<string, number>
+    return Date.UTC(year!, month! - 1, day, hour, minute, second) / 1000 - seconds
   }
-  // Many answers fall into the same quarter of an hour, and no zone changes its date within one.
-  const known = new Map<number, string>()
+  const offsets = remembered((day) => offsetAt(day * daySeconds))
+  const dates = remembered((day) => secondsIso(day * daySeconds).slice(0, 10))
+  // Asking the engine for each of a hundred thousand answers would take most of the screen's time.
   return (seconds: number) => {
-    const quarter = Math.floor(seconds / 900)
-    let date = known.get(quarter)
-    if (date === undefined) known.set(quarter, (date = dateText(seconds)))
-    return date
+    const day = Math.floor(seconds / daySeconds)
+    const offset = offsets(day)
+    const changes = offset !== offsets(day + 1) // to or from summer time
+    return dates(Math.floor((seconds + (changes ? offsetAt(seconds) : offset)) / daySeconds))
+  }
+}
+
+function remembered<Value>(find: (day: number) => Value) {
+  const known = new Map<number, Value>()
+  return (day: number) => {
+    let value = known.get(day)
+    if (value === undefined) known.set(day, (value = find(day)))
+    return value
   }
 }
 
@@ -218,8 +227,7 @@ function replayItem(item: RecallItem): ReviewedItem {
     isNew: state.state === 'new' && state.reps === 0 && state.lastReviewedAt === null,
     isDifficult: isHard(last?.rating),
     answers: history.map(
-      ({ id, rating, reviewedAt, scheduledDaysBefore, scheduledDaysAfter, stateBefore, stateAfter }) => ({
-        id,
+      ({ rating, reviewedAt, scheduledDaysBefore, scheduledDaysAfter, stateBefore, stateAfter }) => ({
         seconds: isoSeconds(reviewedAt),
         rating,
         scheduledDaysBefore,
@@ -254,7 +262,7 @@ function replayCards(cards: CardRatings[], learning: LearningFigures): ReviewedI
         dueAt,
         isNew: !steps.length,
         isDifficult: isHard(steps.at(-1)?.rating),
-        answers: steps.map((step, index) => ({ id: `${id}:${index}`, ...step })),
+        answers: steps,
       }
     })
   })
@@ -273,7 +281,6 @@ function reviewFigures({ learning, review }: StatisticsSource, filter: Statistic
   const total: ItemFigures = { active: 0, due: 0, overdue: 0, fresh: 0, difficult: 0 }
   const ratings = noRatings()
   const days = new Map<string, number>()
-  const answers: { id: string; item: ReviewedItem; answer: Answer }[] = []
 
   for (const item of review.items) {
     if (!cardIds.has(item.cardId)) continue
@@ -292,10 +299,9 @@ function reviewFigures({ learning, review }: StatisticsSource, filter: Statistic
       if (!within(date, filter)) continue
       ratings[answer.rating] += 1
       days.set(date, (days.get(date) ?? 0) + 1)
-      answers.push({ id: answer.id, item, answer })
     }
   }
-  return { cards, total, ratings, days, answers, today, dateOf }
+  return { cards, total, ratings, days, today, dateOf }
 }
 
 function routeProgress({ entries, studyWork }: LearningFigures) {
@@ -307,7 +313,7 @@ function routeProgress({ entries, studyWork }: LearningFigures) {
   }
   for (const run of studyWork) {
     completed.set(run.routeId, Boolean(run.completedAt))
-    for (const { routeItemId, openedAt } of run.items) if (openedAt) opened.set(routeItemId, openedAt)
+    for (const item in run.opened) opened.set(item, run.opened[item]!)
   }
   return { completed, opened }
 }
@@ -446,9 +452,16 @@ export function reviewHistory(
   chosenRatings: ReviewRating[],
   cursor?: string | null,
 ) {
-  const cardIds = new Set(filteredCards(source.learning, filter).map((card) => card.id))
-  const rows = reviewFigures(source, filter, cardIds)
-    .answers.filter(({ answer }) => !chosenRatings.length || chosenRatings.includes(answer.rating))
+  const { learning, review } = source
+  const cardIds = new Set(filteredCards(learning, filter).map((card) => card.id))
+  const dateOf = calendar(learning.scope?.timezone)
+  const rows = review.items
+    .filter((item) => cardIds.has(item.cardId))
+    .flatMap((item) => item.answers.map((answer, index) => ({ id: `${item.id}:${index}`, item, answer })))
+    .filter(
+      ({ answer }) =>
+        (!chosenRatings.length || chosenRatings.includes(answer.rating)) && within(dateOf(answer.seconds), filter),
+    )
     .sort(
       newestFirst(
         (row) => row.answer.seconds,
@@ -461,7 +474,16 @@ export function reviewHistory(
   return { items: items.map(historyRow), nextCursor, summary: { total: rows.length, ratings } }
 }
 
-const historyRow = ({ item, answer: { seconds, ...answer } }: { item: ReviewedItem; answer: Answer }): HistoryRow => ({
+const historyRow = ({
+  id,
+  item,
+  answer: { seconds, ...answer },
+}: {
+  id: string
+  item: ReviewedItem
+  answer: RatingStep
+}): HistoryRow => ({
+  id,
   ...answer,
   reviewedAt: secondsIso(seconds),
   recallItem: { id: item.id, prompt: item.prompt },

@@ -100,12 +100,18 @@ Result<Json::Array> tests_on_device(sql::Connection& connection, std::int64_t sc
 
 Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
     const std::string& decks = statistics_decks();
-    const auto list = [&](const std::string& statement) { return rows(connection, statement, scope); };
+    const auto list = [&](const std::string& statement) -> Result<Json> {
+        WrittenList written;
+        TRY(written.add_rows(connection, statement, scope));
+        return std::move(written).json();
+    };
     TRY_LET(const TestHistoryAccess access, test_history_access(connection, scope));
 
-    TRY_LET(auto scopes, list("SELECT json_object('timezone',timezone) FROM local_learning_read_coverage "
+    TRY_LET(auto scopes, rows(connection,
+                              "SELECT json_object('timezone',timezone) FROM local_learning_read_coverage "
                               "WHERE scope=?1 AND deck_id IN (" +
-                              decks + ") ORDER BY position DESC LIMIT 1"));
+                                  decks + ") ORDER BY position DESC LIMIT 1",
+                              scope));
     Json profile;
     if (!scopes.empty()) {
         profile = std::move(scopes.front());
@@ -125,10 +131,10 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
                               " AND later.route_id=w.route_id AND (later.revision,later.id)>(w.revision,w.id))"
                               " AND EXISTS(SELECT 1 FROM local_workspaces w WHERE w.id=?1 AND w.user_id='@installation')"));
     TRY_LET(auto study_work,
-            list("SELECT json_object('routeId',route_id,'completedAt',json_extract(run,'$.completedAt'), 'items',"
-                 "json(COALESCE((SELECT json_group_array(json_object("
-                 "'routeItemId',json_extract(item.value,'$.routeItemId'), "
-                 "'openedAt',json_extract(item.value,'$.openedAt'))) FROM json_each(run,'$.items') AS item),'[]'))) "
+            list("SELECT json_object('routeId',route_id,'completedAt',json_extract(run,'$.completedAt'),'opened',"
+                 "(SELECT json_group_object(json_extract(item.value,'$.routeItemId'),"
+                 "json_extract(item.value,'$.openedAt')) FROM json_each(run,'$.items') AS item "
+                 "WHERE json_extract(item.value,'$.openedAt') IS NOT NULL)) "
                  "FROM local_learning_study_work WHERE scope=?1 AND deck_id IN (" +
                  decks + ") ORDER BY revision"));
 
@@ -140,8 +146,11 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(auto cards,
             list("SELECT json_object('id',id,'deckId',deck_id,'tags',json(normalized_tags),'title',title, "
                  "'deckTitle',(SELECT title FROM local_decks d WHERE d.scope=c.scope AND d.id=c.deck_id), "
-                 "'createdAt',created_at, 'recallCount',(SELECT count(*) FROM json_each(c.recall_items) "
-                 "WHERE coalesce(json_extract(value,'$.isActive'),1)=1)) FROM local_cards c WHERE scope=?1 "
+                 "'createdAt',created_at,'recallCount',"
+                 // Hardly a card has questions that are switched off.
+                 "CASE WHEN instr(c.recall_items,'\"isActive\"') THEN (SELECT count(*) FROM json_each(c.recall_items) "
+                 "WHERE coalesce(json_extract(value,'$.isActive'),1)=1) ELSE coalesce(c.recall_items_count,0) END) "
+                 "FROM local_cards c WHERE scope=?1 "
                  "AND (deck_id IN (" +
                  decks + ") OR id IN ( SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id IN (" + decks +
                  ") )) AND " CARD_VISIBLE " AND NOT " CARD_DELETED));

@@ -191,51 +191,6 @@ Result<Json> enrich(sql::Connection& connection, std::int64_t scope, const Items
     return Json(std::move(list));
 }
 
-Result<Json> ratings(sql::Connection& connection, std::int64_t scope, const Items& items) {
-    struct Recall {
-        std::string_view revision;
-        std::string ratings;
-    };
-    std::unordered_map<std::string_view, Recall> recalls;
-    recalls.reserve(items.size());
-    for (const std::string& item : items) {
-        const auto [id, revision] = written_members(item, {"id", "recallRevision"});
-        recalls[unquoted(id)].revision = unquoted(revision);
-    }
-    TRY_LET(auto row,
-            connection.query(
-                "SELECT entity_id,rated_at,rating,rated_revision FROM local_outbox INDEXED BY local_review_outbox "
-                "WHERE scope=? AND entity_kind='review_event' AND sync_retired=0 "
-                "ORDER BY entity_id,sequence",
-                scope));
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) break;
-        TRY_LET(const std::string_view item, row.view(0));
-        const auto rated = recalls.find(item);
-        if (rated == recalls.end()) continue;
-        TRY_LET(const std::int64_t at, row.integer(1));
-        TRY_LET(const std::string_view rating, row.view(2));
-        TRY_LET(const std::string_view revision, row.view(3));
-        if (!rated->second.revision.starts_with(revision)) continue;  // the question has changed since
-        const char* grade = rating == "again" ? ",1" : rating == "hard" ? ",2" : rating == "good" ? ",3" : ",4";
-        rated->second.ratings.append(",").append(std::to_string(at)).append(grade);
-    }
-
-    std::string text = "[";
-    std::string_view last_card;
-    for (const std::string& item : items) {
-        const auto [card, deck, id] = written_members(item, {"cardId", "sourceDeckId", "id"});
-        if (card != last_card) {
-            if (!last_card.empty()) text += "],";
-            text.append("[").append(card).append(",").append(deck);
-            last_card = card;
-        }
-        text.append(",[").append(id).append(recalls.find(unquoted(id))->second.ratings) += ']';
-    }
-    return Json::verbatim(text + (last_card.empty() ? "]" : "]]"));
-}
-
 Result<Json> last_enriched(sql::Connection& connection, std::int64_t scope, const Items& items) {
     TRY_LET(const Json enriched, enrich(connection, scope, {items.back()}));
     TRY_LET(Json item, Json::parse(enriched.items()->front().dump()));

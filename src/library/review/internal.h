@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "library/review.h"
@@ -23,9 +24,23 @@ enum class Purpose { Queue, Statistics };
 [[nodiscard]] Result<Json> enrich(sql::Connection& connection, std::int64_t scope, const Items& items);
 // What statistics need of items that only this device rated: for each card its id and its deck's, then a list for each
 // item: its id, and the time and grade (1 to 4) of every rating that still counts.
-[[nodiscard]] Result<Json> ratings(sql::Connection& connection, std::int64_t scope, const Items& items);
+[[nodiscard]] Result<Json> ratings(sql::Connection& connection, std::int64_t scope);
 // The last of the items alone, to be looked into.
 [[nodiscard]] Result<Json> last_enriched(sql::Connection& connection, std::int64_t scope, const Items& items);
+
+// A question of a card, its parts as they are written there.
+struct Recall {
+    std::string_view id, prompt, answer, context, client_key;
+};
+// Those that may be asked, of a card's `recallItems`.
+std::vector<Recall> asked_recalls(std::string_view written);
+// Without an account, ratings belong to what was asked: another text is another question.
+[[nodiscard]] Result<std::string> recall_revision(const Recall& recall);
+
+// Which cards the study runs have opened is written in the runs' documents. They are read once and remembered in the
+// temporary table `opened_cards` for as long as the connection lives: a queue is asked for after every answer, and the
+// runs of the years pile up.
+[[nodiscard]] Result<void> remember_opened_cards(sql::Connection& connection, std::int64_t scope);
 
 [[nodiscard]] Result<std::optional<std::string>> session(sql::Connection& connection, std::int64_t scope,
                                                          const std::string& key);

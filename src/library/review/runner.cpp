@@ -57,14 +57,14 @@ struct Runner {
     }
 
     Result<Json> operator()(const Statistics&) const {
+        TRY_LET(const bool local_only, installation::owns_scope(connection, scope));
+        if (local_only) {
+            TRY_LET(Json cards, ratings(connection, scope));
+            return Json{{"cards", std::move(cards)}, {"utc", context.current_time}};
+        }
         Query everything;
         everything.include_all = true;
         TRY_LET(const Items items, select(connection, scope, everything, {}, Purpose::Statistics));
-        TRY_LET(const bool local_only, installation::owns_scope(connection, scope));
-        if (local_only) {
-            TRY_LET(Json cards, ratings(connection, scope, items));
-            return Json{{"cards", std::move(cards)}, {"utc", context.current_time}};
-        }
         TRY_LET(Json enriched, enrich(connection, scope, items));
         return Json{{"items", std::move(enriched)}, {"utc", context.current_time}};
     }

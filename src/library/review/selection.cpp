@@ -177,33 +177,6 @@ Result<Items> select_records(sql::Connection& connection, std::int64_t scope, co
     }
 }
 
-// Which cards the study runs have opened is written in the runs' documents. They are read once and remembered for as
-// long as the connection lives: a queue is asked for after every answer, and the runs of the years pile up.
-Result<void> remember_opened_cards(sql::Connection& connection, std::int64_t scope) {
-    TRY(connection.run("CREATE TEMP TABLE IF NOT EXISTS studied_runs(scope INTEGER,run TEXT,revision INTEGER,"
-                       "PRIMARY KEY(scope,run)) WITHOUT ROWID"));
-    TRY(connection.run("CREATE TEMP TABLE IF NOT EXISTS opened_cards(scope INTEGER,run TEXT,card TEXT,"
-                       "PRIMARY KEY(scope,card,run)) WITHOUT ROWID"));
-    TRY(connection.run("CREATE INDEX IF NOT EXISTS temp.opened_in_run ON opened_cards(scope,run)"));
-    TRY_LET(const auto changed,
-            rows(connection,
-                 "SELECT json_array(w.id,w.revision) FROM local_learning_study_work w LEFT JOIN studied_runs s "
-                 "ON s.scope=w.scope AND s.run=w.id WHERE w.scope=?1 AND s.revision IS NOT w.revision",
-                 scope));
-    for (const Json& run : changed) {
-        const std::string id((*run.items())[0].text());
-        TRY(connection.run("DELETE FROM opened_cards WHERE scope=? AND run=?", scope, id));
-        TRY(connection.run("INSERT OR IGNORE INTO opened_cards SELECT w.scope,w.id,json_extract(item.value,'$.cardId') "
-                           "FROM local_learning_study_work w,json_each(w.run,'$.items') item WHERE w.scope=? AND w.id=? "
-                           "AND json_extract(item.value,'$.openedAt') IS NOT NULL "
-                           "AND json_extract(item.value,'$.cardId') IS NOT NULL",
-                           scope, id));
-        TRY(connection.run("INSERT OR REPLACE INTO studied_runs VALUES (?,?,?)", scope, id,
-                           (*run.items())[1].integer()));
-    }
-    return {};
-}
-
 constexpr std::string_view whole_card = R"({"kind":"card"})";  // what an item asks about unless it says otherwise
 
 // The one spelling of a value, which its digest is made of.
@@ -218,18 +191,12 @@ Result<std::string> compact(std::string_view written) {
 // put together from the text of the card's document.
 Result<void> add_recall_items(Items& items, const sql::Statement& card, const std::optional<std::string>& deck,
                               const std::optional<std::string>& item) {
-    struct Recall {
-        std::string_view id, prompt, answer, context, client_key;
-    };
     TRY_LET(const std::string_view written, card.view(4));
     if (item && written.find(*item) == std::string_view::npos) return {};
-    const std::string wanted = Json(item).dump();
-    std::vector<Recall> recalls;
-    for (JsonParts recall(written); recall.next();) {
-        const auto [active, id, prompt, answer, context, client_key] =
-            written_members(recall.value(), {"isActive", "id", "prompt", "answer", "context", "clientKey"});
-        if (active == "false" || (item && id != wanted)) continue;
-        recalls.push_back({id, prompt, answer, context == "null" ? whole_card : context, client_key});
+    std::vector<Recall> recalls = asked_recalls(written);
+    if (item) {
+        const std::string wanted = Json(*item).dump();
+        std::erase_if(recalls, [&](const Recall& recall) { return recall.id != wanted; });
     }
     if (recalls.empty()) return {};
     std::ranges::sort(recalls, {}, &Recall::id);
@@ -245,7 +212,7 @@ Result<void> add_recall_items(Items& items, const sql::Statement& card, const st
         TRY_LET(const std::string prompt, compact(recall.prompt));
         TRY_LET(const std::string answer, compact(recall.answer));
         TRY_LET(const std::string context, compact(recall.context));
-        const std::string revision = store::fingerprint("[" + prompt + "," + answer + "," + context + "]");
+        TRY_LET(const std::string revision, recall_revision(recall));
         items.push_back(JsonRecord()
                             .add_raw("_clientKey", recall.client_key)
                             .add_raw("answer", answer)
@@ -266,6 +233,49 @@ Result<void> add_recall_items(Items& items, const sql::Statement& card, const st
 }
 
 }  // namespace
+
+Result<void> remember_opened_cards(sql::Connection& connection, std::int64_t scope) {
+    TRY(connection.run("CREATE TEMP TABLE IF NOT EXISTS studied_runs(scope INTEGER,run TEXT,revision INTEGER,"
+                       "PRIMARY KEY(scope,run)) WITHOUT ROWID"));
+    TRY(connection.run("CREATE TEMP TABLE IF NOT EXISTS opened_cards(scope INTEGER,run TEXT,card TEXT,"
+                       "PRIMARY KEY(scope,card,run)) WITHOUT ROWID"));
+    TRY(connection.run("CREATE INDEX IF NOT EXISTS temp.opened_in_run ON opened_cards(scope,run)"));
+#define CHANGED_RUNS                                                                                                   \
+    "SELECT w.id FROM local_learning_study_work w LEFT JOIN studied_runs s ON s.scope=w.scope AND s.run=w.id "         \
+    "WHERE w.scope=?1 AND s.revision IS NOT w.revision"
+    TRY_LET(const auto changed, connection.first_text(CHANGED_RUNS, scope));
+    if (!changed) return {};
+    TRY(connection.run("DELETE FROM opened_cards WHERE scope=?1 AND run IN (" CHANGED_RUNS ")", scope));
+    TRY(connection.run("INSERT OR IGNORE INTO opened_cards SELECT w.scope,w.id,json_extract(item.value,'$.cardId') "
+                       "FROM local_learning_study_work w,json_each(w.run,'$.items') item "
+                       "WHERE w.scope=?1 AND w.id IN (" CHANGED_RUNS ") "
+                       "AND json_extract(item.value,'$.openedAt') IS NOT NULL "
+                       "AND json_extract(item.value,'$.cardId') IS NOT NULL",
+                       scope));
+    TRY(connection.run("INSERT OR REPLACE INTO studied_runs SELECT scope,id,revision FROM local_learning_study_work "
+                       "WHERE scope=?1",
+                       scope));
+#undef CHANGED_RUNS
+    return {};
+}
+
+std::vector<Recall> asked_recalls(std::string_view written) {
+    std::vector<Recall> recalls;
+    for (JsonParts recall(written); recall.next();) {
+        const auto [active, id, prompt, answer, context, client_key] =
+            written_members(recall.value(), {"isActive", "id", "prompt", "answer", "context", "clientKey"});
+        if (active == "false") continue;
+        recalls.push_back({id, prompt, answer, context == "null" ? whole_card : context, client_key});
+    }
+    return recalls;
+}
+
+Result<std::string> recall_revision(const Recall& recall) {
+    TRY_LET(const std::string prompt, compact(recall.prompt));
+    TRY_LET(const std::string answer, compact(recall.answer));
+    TRY_LET(const std::string context, compact(recall.context));
+    return store::fingerprint("[" + prompt + "," + answer + "," + context + "]");
+}
 
 Result<Items> select_installation(sql::Connection& connection, std::int64_t scope, const Query& query,
                                   const std::optional<std::string>& item) {

@@ -1,0 +1,101 @@
+#include <algorithm>
+#include <array>
+
+#include "library/review/internal.h"
+
+namespace library::review {
+namespace {
+
+struct Rating {
+    std::int64_t at = 0;
+    char grade = '0';
+    std::array<char, 32> revision{};  // half of what tells the question as it was asked
+};
+
+struct RatedItem {
+    std::string id;
+    std::size_t first, end;  // of its ratings
+};
+
+struct Ratings {
+    std::vector<Rating> all;
+    std::vector<RatedItem> items;  // by id
+};
+
+Result<Ratings> read_ratings(sql::Connection& connection, std::int64_t scope) {
+    Ratings ratings;
+    TRY_LET(auto row,
+            connection.query(
+                "SELECT entity_id,rated_at,rating,rated_revision FROM local_outbox INDEXED BY local_review_outbox "
+                "WHERE scope=? AND entity_kind='review_event' AND sync_retired=0 ORDER BY entity_id,sequence",
+                scope));
+    while (true) {
+        TRY_LET(const bool found, row.step());
+        if (!found) return ratings;
+        TRY_LET(const std::string_view item, row.view(0));
+        TRY_LET(const std::string_view grade, row.view(2));
+        TRY_LET(const std::string_view revision, row.view(3));
+        Rating& rating = ratings.all.emplace_back();
+        TRY_LET(rating.at, row.integer(1));
+        rating.grade = grade == "again" ? '1' : grade == "hard" ? '2' : grade == "good" ? '3' : '4';
+        revision.copy(rating.revision.data(), rating.revision.size());
+        if (ratings.items.empty() || ratings.items.back().id != item) {
+            ratings.items.emplace_back(std::string(item), ratings.all.size() - 1, 0);
+        }
+        ratings.items.back().end = ratings.all.size();
+    }
+}
+
+// Appends those of the question's ratings that were given to its present text.
+void write_ratings(std::string& text, const Ratings& ratings, const RatedItem& item, std::string_view revision) {
+    for (std::size_t i = item.first; i < item.end; ++i) {
+        const Rating& rating = ratings.all[i];
+        if (!revision.starts_with(std::string_view(rating.revision.data(), rating.revision.size()))) continue;
+        text.append(",").append(std::to_string(rating.at)).append(",") += rating.grade;
+    }
+}
+
+}  // namespace
+
+Result<Json> ratings(sql::Connection& connection, std::int64_t scope) {
+    TRY(remember_opened_cards(connection, scope));
+    TRY_LET(const Ratings ratings, read_ratings(connection, scope));
+    TRY_LET(auto row,
+            connection.query("SELECT c.id,c.deck_id,c.recall_items FROM local_cards c "
+                             "JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id "
+                             "WHERE c.scope=?1 AND c.recall_items_count>0 AND d.installer_digest IS NULL "
+                             "AND EXISTS(SELECT 1 FROM opened_cards o JOIN local_learning_study_work w "
+                             "ON w.scope=o.scope AND w.id=o.run WHERE o.scope=c.scope AND o.card=c.id) ORDER BY c.id",
+                             scope));
+    std::string text = "[";
+    auto rated = ratings.items.begin();
+    while (true) {
+        TRY_LET(const bool found, row.step());
+        if (!found) return Json::verbatim(text + "]");
+        TRY_LET(const std::string_view card, row.view(0));
+        TRY_LET(const std::string_view deck, row.view(1));
+        TRY_LET(const std::string_view written, row.view(2));
+        const std::vector<Recall> recalls = asked_recalls(written);
+        if (recalls.empty()) continue;
+        text += text.size() > 1 ? ",[" : "[";
+        append_json_string(text, card);
+        text += ',';
+        append_json_string(text, deck);
+        for (const Recall& recall : recalls) {
+            text.append(",[").append(recall.id);
+            const std::string_view id = recall.id.substr(1, recall.id.size() - 2);
+            // Questions made one after the other mostly follow each other here, too.
+            if (rated == ratings.items.end() || rated->id != id) {
+                rated = std::ranges::lower_bound(ratings.items, id, {}, &RatedItem::id);
+            }
+            if (rated != ratings.items.end() && rated->id == id) {
+                TRY_LET(const std::string revision, recall_revision(recall));
+                write_ratings(text, ratings, *rated++, revision);
+            }
+            text += ']';
+        }
+        text += ']';
+    }
+}
+
+}  // namespace library::review
