@@ -156,7 +156,8 @@ const answers = {
   evaluate_section: () => ({ result: { section_assessment: coverage }, suggestions: [] }),
   // The device finds the arrangement itself and sends it along.
   suggest_card_layout: ({ snapshot }) =>
-    snapshot?.layout?.document || snapshot?.layout?.partial_document || snapshot?.layout?.request
+    snapshot?.layout?.status !== 'unchanged' &&
+    (snapshot?.layout?.document || snapshot?.layout?.partial_document || snapshot?.layout?.request)
       ? {
           result: { layout: snapshot.layout },
           suggestions: suggested({ layout_changes: compacted(snapshot.layout.request) }),
