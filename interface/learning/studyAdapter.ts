@@ -1,6 +1,6 @@
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import type { CardSnapshot } from '@/material/types'
-import { causeCode } from '@/library/failure'
+import { errorCode } from '@/shared/errors'
 import { LearningRouteUpdated, routeUpdatedProblems } from './learningRouteUpdated'
 import {
   attemptView,
@@ -188,7 +188,7 @@ export function createStudyAdapter(options: StudyAdapterOptions) {
     try {
       return await library.getViewCard(id)
     } catch (failure) {
-      if (causeCode(failure) === 'local_missing') return null
+      if (errorCode(failure) === 'local_missing') return null
       throw failure
     }
   }

@@ -2,6 +2,7 @@
 
 import { formatBytes } from '@/shared/formatBytes'
 import type { ProcessStep } from '@/shared/ProcessProgressModal.vue'
+import { stepState } from '@/shared/processSteps'
 
 export type ExportMode = 'full' | 'without-assets'
 
@@ -136,11 +137,7 @@ export function exportSteps(stage: ExportStage, reached: ExportStep, mode: Expor
     { id: 'download', title: 'Сохранение файла', description: 'Записываем файл .sorvela в выбранное место' },
   ]
   const position = stage === 'success' ? steps.length : steps.findIndex((step) => step.id === reached)
-  return steps.map((step, at) => {
-    const state: ProcessStep['state'] =
-      at < position ? 'done' : at > position ? 'pending' : stage === 'error' ? 'error' : 'active'
-    return { ...step, state }
-  })
+  return steps.map((step, at) => ({ ...step, state: stepState(at, position, stage === 'error') }))
 }
 
 export function exportMetrics(operation: ExportOperation | undefined, mode: ExportMode) {

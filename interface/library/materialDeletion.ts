@@ -1,5 +1,6 @@
 import { computed, readonly, ref } from 'vue'
 import type { ProcessStep } from '@/shared/ProcessProgressModal.vue'
+import { stepState } from '@/shared/processSteps'
 import { failureText } from './failure'
 
 export type DeletionStage = 'deleting' | 'refreshing' | 'success' | 'error'
@@ -59,8 +60,7 @@ export const deletionTexts = ({ stage, failedStep }: DeletionState) => {
 
 export function deletionSteps({ stage, failedStep }: DeletionState): ProcessStep[] {
   const position = { deleting: 0, refreshing: 1, success: 2, error: failedStep === 'refreshing' ? 1 : 0 }[stage]
-  const state = (at: number): ProcessStep['state'] =>
-    at < position ? 'done' : at > position ? 'pending' : stage === 'error' ? 'error' : 'active'
+  const state = (step: number) => stepState(step, position, stage === 'error')
   return [
     { id: 'deleting', title: 'Удаление материала', description: 'Убираем материал из библиотеки', state: state(0) },
     { id: 'refreshing', title: 'Обновление списка', description: 'Загружаем актуальные материалы', state: state(1) },

@@ -2,7 +2,8 @@ import { onBeforeUnmount, ref, shallowRef } from 'vue'
 import { useProfile } from '@/desktop/profile'
 import type { DeckStudy, DeckView } from '@/material/types'
 import type { ReviewSummary } from '@/learning/reviewAdapter'
-import { causeCode, failureText } from './failure'
+import { errorCode } from '@/shared/errors'
+import { failureText } from './failure'
 
 /** One deck with its study routes and what is due for review. A later load makes the answers of earlier ones void. */
 export function useDeck() {
@@ -33,11 +34,9 @@ export function useDeck() {
     } catch (failure) {
       if (current !== latest) return
       review.value = null
-      const missing = (failure as { code?: unknown }).code === 'review_download_required'
-      const needsDownload = missing || causeCode(failure) === 'review_download_required'
-      reviewObstacle.value = needsDownload
-        ? failureText(failure, 'Не удалось загрузить повторение')
-        : 'Не удалось загрузить повторение'
+      const otherwise = 'Не удалось загрузить повторение'
+      const needsDownload = errorCode(failure) === 'review_download_required'
+      reviewObstacle.value = needsDownload ? failureText(failure, otherwise) : otherwise
     }
   }
 

@@ -1,6 +1,7 @@
-import { h, markRaw, ref } from 'vue'
+import { h, markRaw } from 'vue'
 import { builtInDeckId } from '@/desktop/builtInDeck'
 import type { SyncDisplay } from '@/desktop/profile'
+import { useSavedChoice } from '@/library/useSavedChoice'
 import type { DeckView, ProgramSummary } from '@/material/types'
 import DesktopLibrarySync from './DesktopLibrarySync.vue'
 import DesktopOfflineDeck from './DesktopOfflineDeck.vue'
@@ -12,7 +13,7 @@ export function createSyncDisplay(sync: LibrarySync): SyncDisplay {
   const { account } = sync
   const [user, workspace] = account.identity
   const key = `sorvela.library.sync-overview.collapsed:${user}:${workspace}`
-  const hidden = ref(readHidden(key))
+  const hidden = useSavedChoice(() => key, ['0', '1'], '0')
 
   const material = (id: string, blocked: boolean, ready: boolean, excluded: boolean) => {
     const { inventory, phase } = sync.state
@@ -28,15 +29,10 @@ export function createSyncDisplay(sync: LibrarySync): SyncDisplay {
       return sync.working
     },
     get panelHidden() {
-      return hidden.value
+      return hidden.value === '1'
     },
     set panelHidden(value) {
-      hidden.value = value
-      try {
-        localStorage.setItem(key, value ? '1' : '0')
-      } catch {
-        // It holds until the window closes.
-      }
+      hidden.value = value ? '1' : '0'
     },
     panel: markRaw(() => h(DesktopLibrarySync, { sync, onHide: () => (display.panelHidden = true) })),
     deckStatus: markRaw(({ deck }: { deck: DeckView }) => {
@@ -53,12 +49,4 @@ export function createSyncDisplay(sync: LibrarySync): SyncDisplay {
     }),
   }
   return display
-}
-
-function readHidden(key: string) {
-  try {
-    return localStorage.getItem(key) === '1'
-  } catch {
-    return false
-  }
 }
