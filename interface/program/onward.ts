@@ -28,9 +28,12 @@ export function goOn(state: ProgramState): Way {
   }
 
   const opened = openPreparedDiagnostic(ahead, next) ?? openPreparedFinal(ahead, next)
-  const resumed = state.study && state.study.id === target.program_study_run_id ? resumeRun(state.study) : undefined
+  const { study: run } = state
+  const isResumed = run !== null && run.id === target.program_study_run_id
+  // A run that waited for a review goes on, or ends, wherever that leads.
+  const resumed = run && (isResumed || run.status === 'review_due') ? resumeRun(run) : undefined
   const isHere =
-    resumed !== undefined ||
+    isResumed ||
     programTest(state, target.test_session_id) !== null ||
     (next.available && (kind === 'start_updated_module' || kind === 'open_notes_result_route'))
   const destination = opened?.destination ?? (isHere ? next : null)

@@ -18,7 +18,7 @@ import { goOn } from './onward'
 import { notCurrent, programProblem } from './problems'
 import { createNotesStudy } from './programNotes'
 import { findStep, openPreparedDiagnostic, openPreparedFinal, reviewAction } from './programRoute'
-import { advanceRun, findItem, focusRun, isDone, mustWaitForServer, waitMessage } from './programRun'
+import { advanceRun, findItem, focusRun, isDone, mustWaitForServer, stepUnavailable, waitMessage } from './programRun'
 import { completeSection, programTest, restoreSection, startPreparedStudy } from './programStudy'
 import { createProgramTests } from './programTests'
 import type {
@@ -141,6 +141,10 @@ export class ProgramLearning {
     const resolve = async () => (await this.resolveTransition(id, route!.cycle.id, transition!, 'continue')).destination
     const isNext = leadsTo(transition, kind, target.module_id)
     if (isNext && state.externalReviewCompleted) return resolve()
+    // Its test is done, but what follows wasn't prepared for this device.
+    if (state.pending > 0 && programTest(state, target.test_session_id)?.status === 'completed') {
+      throw new Error(waitMessage)
+    }
     if (kind === 'open_program_review' || this.isOpen(state, action)) return action
     if (kind === 'start_program' || kind === 'repeat_program') return this.startCycle(id, state, kind)
     const studies = kind === 'resume_module_program_study'
@@ -212,7 +216,11 @@ export class ProgramLearning {
       return started.destination
     }
     const restored = kind === 'restore_section' && restoreSection(state, target.module_id, target.section_key ?? '')
-    if (!restored) return null
+    if (!restored) {
+      // Were it stored and then refused, all that the learner does until then would be lost with it.
+      if (kind === 'restore_section' && !this.host.isOnline()) throw new Error(stepUnavailable)
+      return null
+    }
     const { route, run, input, destination } = restored
     await this.commands.commit(id, state, 'restore_section', input, {}, { route, ...(run && { continuedStudy: run }) })
     return destination ?? { ...action, kind: 'return_to_program_route' }
@@ -262,8 +270,10 @@ export class ProgramLearning {
     if (decision === 'start_review') {
       const begins = open?.id === checkpointId && open?.current_item
       const review = begins ? { ...open, transition: null, continuation: transition.next } : undefined
-      const receipt = await this.commands.commit(id, state, 'resolve_transition', { ...fields, ...inputs }, { review })
-      return resolved(receipt, review ? { route, transition, destination: reviewAction(route, review.id) } : null)
+      const payload = { ...fields, ...inputs }
+      const here = review ? beginReview(state, review) : null
+      const receipt = await this.commands.commit(id, state, 'resolve_transition', payload, { review }, here?.prediction)
+      return resolved(receipt, here && { ...here, route: here.prediction.route, transition })
     }
     const way = route.transition?.state === 'pending' ? goOn(state) : null
     const payload = { ...fields, ...inputs, ...way?.fields }
@@ -287,7 +297,7 @@ export class ProgramLearning {
     const study = studyOf(state, cycle, module, run)
     const found = findItem(study, item)
     if (!found || (!found.item.completed_at && study.progress_item_id !== item)) {
-      throw new Error('Этот шаг программы сейчас недоступен.')
+      throw new Error(stepUnavailable)
     }
     return this.runView(id, study, item, state)
   }
@@ -551,6 +561,16 @@ function moduleFields(route: ProgramRoute, moduleId: string | undefined) {
 /** The notes that the AI of the final assessment looks at, as they were when the route was made. */
 const aiInputs = (route: ProgramRoute | null, otherwise: object) =>
   route?.final_assessment?.ai.card_versions ?? otherwise
+
+/** The pause is over as soon as its review begins. */
+function beginReview({ route, study }: ProgramState, review: Checkpoint) {
+  const destination = reviewAction(route, review.id)
+  const prediction: Prediction = {
+    route: { ...route, transition: null, primary_action: destination, resume_destination: destination },
+    ...(study && { continuedStudy: { ...study, transition: null } }),
+  }
+  return { destination, prediction }
+}
 
 /** The server's word on a decision, or this device's until it comes. */
 function resolved(

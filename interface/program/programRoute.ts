@@ -108,7 +108,8 @@ function preparedDiagnosticOf({ preparedDiagnostics }: ProgramProjection, step: 
 /** A diagnostic that can start without the server: what to send with the action, and where it leads. */
 export function openPreparedDiagnostic(projection: ProgramProjection, next: ProgramAction) {
   const step = findStep(projection.route, next.target.module_id)
-  const prepared = next.kind === 'start_module_diagnostic' && step && preparedDiagnosticOf(projection, step)
+  const isNext = next.kind === 'start_module_diagnostic' && next.available
+  const prepared = isNext && step && preparedDiagnosticOf(projection, step)
   if (!prepared) return null
   const { moduleId, moduleVersion, test } = prepared
   const destination: ProgramAction = {

@@ -9,7 +9,7 @@ export const isNotes = (section: ProgramSection) => notesKinds.includes(section.
 export const isDone = ({ status }: { status: string }) => status === 'completed' || status === 'skipped'
 
 export const waitMessage = 'Действие сохранено. Оно продолжится после подключения к сети.'
-const unavailable = 'Этот шаг программы сейчас недоступен.'
+export const stepUnavailable = 'Этот шаг программы сейчас недоступен.'
 
 export function findItem(run: Pick<ProgramRun, 'sections'>, itemId: string | null) {
   for (const section of run.sections) {
@@ -25,7 +25,7 @@ const aiStepOf = (run: ProgramRun, itemId: string) =>
 /** The run as it looks with this item open. */
 export function focusRun(run: ProgramRun, itemId: string): ProgramRun {
   const found = findItem(run, itemId)
-  if (!found) throw new Error(unavailable)
+  if (!found) throw new Error(stepUnavailable)
   const { section, item } = found
   return {
     ...run,
@@ -89,7 +89,7 @@ export function advanceRun(before: ProgramRun, itemId: string, at: string, answe
   const found = findItem(run, itemId)
   const isOpen =
     run.status === 'active' && !run.blocking_review && !run.transition && !run.waiting_for_sync && found !== null
-  if (!isOpen || run.progress_item_id !== itemId) throw new Error(unavailable)
+  if (!isOpen || run.progress_item_id !== itemId) throw new Error(stepUnavailable)
   const { section, item } = found
   if (answer) {
     confirmQuiz(item, answer, at)
