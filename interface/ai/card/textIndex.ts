@@ -52,7 +52,13 @@ export function indexText(root: Node): TextIndex {
 
   const visit = (parent: Node) => {
     for (const child of parent.childNodes) {
-      if (child instanceof Text || child.nodeType === Node.TEXT_NODE) readText(child as Text)
+      const drawn = child instanceof HTMLElement && child.dataset.inlineFormulaSource
+      if (drawn) {
+        // On the page it looks otherwise, but counts as it was written.
+        const start = characters.length
+        for (const character of drawn) add(character, { node: null, start: 0, end: 0 })
+        formulas.push({ start, end: characters.length })
+      } else if (child instanceof Text || child.nodeType === Node.TEXT_NODE) readText(child as Text)
       else {
         visit(child)
         if (spaceAfter.has(child.nodeName)) add(' ', { node: null, start: 0, end: 0 })

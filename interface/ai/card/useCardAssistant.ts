@@ -24,15 +24,15 @@ import type {
   TextSelection,
 } from '../types'
 import { candidateProblem, cellOf, fixedAssignment, isPresent, makesNewBlock, selectionOf } from './answerChecks'
+import { createContextHighlight } from './contextHighlight'
 import { fingerprint } from './fingerprint'
 import { improvementProblem } from './improvement'
 import { proposedLink, referenceOfKey } from './links'
 import { hasRoom, payloadOf, proposedQuestion, replaceable } from './questions'
 import { cellHtml, cellIndexText, cellText, linkSources, snapshotFor, type CardSource, type Chosen } from './snapshots'
 import { isValidSelection } from './textEdit'
-import { indexText, rangeOfSpan, sliceOf, spanOfRange, textFingerprint } from './textIndex'
+import { indexText, sliceOf, spanOfRange, textFingerprint } from './textIndex'
 
-const highlightName = 'sorvela-ai-context-selection'
 const layoutLevels = ['format', 'recompose', 'compact'] as const
 const wholeCard = 'Снимите выбор блока и выделение текста для работы со всей карточкой.'
 
@@ -216,30 +216,17 @@ export function useCardAssistant(
 
   /* ---- Showing it on the page ---- */
 
-  const highlights = () => (typeof CSS === 'undefined' ? undefined : CSS.highlights)
+  const highlight = createContextHighlight(() => session.page.value)
 
   function highlightTarget(operation: AiOperation | null) {
-    highlights()?.delete(highlightName)
+    highlight.clear()
     peeked.value = null
     if (!operation) return
-    const nodeId = selectionOf(operation)?.node_id ?? cellOf(operation)?.node_id ?? operation.target?.node_id
-    if (!nodeId || !session.nodeById(nodeId)) return void (peeked.value = { kind: 'card' })
-    const selection = selectionOf(operation)
-    const address = cellOf(operation)
-    const block = session.page.value?.querySelector(`[data-card-node-id="${CSS.escape(nodeId)}"]`)
-    const part = address
-      ? block?.querySelector(
-          `[data-row-id="${CSS.escape(address.row_id)}"][data-column-id="${CSS.escape(address.column_id)}"]`,
-        )
-      : block
-    const range = part && selection && rangeOf(part, selection)
-    if (range && highlights() && typeof Highlight === 'function') highlights()!.set(highlightName, new Highlight(range))
-    else peeked.value = { kind: 'node', nodeId }
-  }
-
-  function rangeOf(part: Element, selection: TextSelection): Range | undefined {
-    const index = indexText(part)
-    return sliceOf(index, selection) === selection.text ? rangeOfSpan(index, selection) : undefined
+    const words = selectionOf(operation)
+    const cell = cellOf(operation)
+    const nodeId = words?.node_id ?? cell?.node_id ?? operation.target?.node_id
+    if (!nodeId || !session.nodeById(nodeId)) peeked.value = { kind: 'card' }
+    else if (!highlight.show({ nodeId, cell, words })) peeked.value = { kind: 'node', nodeId }
   }
 
   function reveal(ids: readonly string[]) {
@@ -457,21 +444,14 @@ export function useCardAssistant(
     },
     highlightLink(candidate) {
       const link = candidate && proposedLink(candidate)
-      highlights()?.delete(highlightName)
+      highlight.clear()
       peeked.value = null
-      const place = link?.source
-      if (!place) return
-      const block = session.page.value?.querySelector(`[data-card-node-id="${CSS.escape(place.node_id)}"]`)
-      const part = place.row_id
-        ? block?.querySelector(
-            `[data-row-id="${CSS.escape(place.row_id)}"][data-column-id="${CSS.escape(place.column_id ?? '')}"]`,
-          )
-        : block
-      const range =
-        part && rangeOf(part, { node_id: place.node_id, text: link.quote, start: place.start, end: place.end })
-      if (range && highlights() && typeof Highlight === 'function')
-        highlights()!.set(highlightName, new Highlight(range))
-      else peeked.value = { kind: 'node', nodeId: place.node_id }
+      if (!link) return
+      const { node_id: nodeId, row_id, column_id, start, end } = link.source
+      const cell = row_id && column_id ? { row_id, column_id } : null
+      if (!highlight.show({ nodeId, cell, words: { start, end, text: link.quote } })) {
+        peeked.value = { kind: 'node', nodeId }
+      }
     },
   }
 
