@@ -249,6 +249,7 @@ export async function updateModule(program) {
   prepared.route.steps.find(({ id }) => id === step.id).module_version = version
 
   Object.assign(step, { update_pending: true, updated_deck_id: deckId })
+  for (const each of step.steps) Object.assign(each, { status: 'locked', recovery_action: null })
   Object.assign(route, { transition: null, primary_action: null, resume_destination: null })
   Object.assign(document, { study: null, review: null })
   document.route = rules.nextDestination(projectionOf(program, document), route).route
@@ -278,7 +279,6 @@ function startUpdatedModule({ program, document, payload }) {
   const { moduleVersion } = program.prepared.diagnostics.find(({ moduleId }) => moduleId === step.id)
   const begun = { diagnostic_session_id: null, program_study_run_id: null, status: 'diagnostic_due' }
   Object.assign(step, begun, { module_version: moduleVersion, update_pending: false, updated_deck_id: null })
-  for (const each of step.steps) Object.assign(each, { status: 'locked', recovery_action: null })
   route.primary_action = {
     kind: 'start_module_diagnostic',
     label: 'Начать диагностику модуля',
