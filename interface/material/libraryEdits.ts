@@ -71,23 +71,27 @@ export class LibraryEdits {
   }
 
   private async editableSelection(id: string) {
-    const index = await this.library.index()
-    const deck = index.decks.get(id)
+    const deck = (await this.library.index()).decks.get(id)
     if (deck?.kind !== 'selection' || deck.downloadOnly) throw new Error('Подборка недоступна.')
-    return { index, deck }
+    return deck
   }
 
-  /** Stores what the learner chose; answers null when nothing is left and the selection is gone. */
-  async replaceSelectionCards(id: string, cardIds: string[]): Promise<DeckView | null> {
-    const { index, deck } = await this.editableSelection(id)
-    // Cards of a deck that is being refreshed are not shown for the moment, so the learner can't have removed them.
-    const hidden = deck.cardIds.filter((card) => !index.cards.has(card))
-    return this.saveMembership(id, [...cardIds, ...hidden])
+  /**
+   * Stores what the learner made of the cards that were `shown`; answers null when nothing is left and the selection is
+   * gone. Whatever else came into it or left it meanwhile stays as it is.
+   */
+  async replaceSelectionCards(id: string, shown: string[], chosen: string[]): Promise<DeckView | null> {
+    const { cardIds } = await this.editableSelection(id)
+    const [present, before] = [new Set(cardIds), new Set(shown)]
+    return this.saveMembership(id, [
+      ...chosen.filter((card) => present.has(card) || !before.has(card)),
+      ...cardIds.filter((card) => !before.has(card)),
+    ])
   }
 
   async setSelectionMembership(id: string, cardId: string, include: boolean): Promise<DeckView | null> {
-    const { deck } = await this.editableSelection(id)
-    const others = deck.cardIds.filter((card) => card !== cardId)
+    const { cardIds } = await this.editableSelection(id)
+    const others = cardIds.filter((card) => card !== cardId)
     return this.saveMembership(id, include ? [...others, cardId] : others)
   }
 

@@ -118,15 +118,30 @@ test('keeps the hidden cards of a selection and deletes it only when nothing is 
   library.cards = [card('1', 'a'), card('2', 'a')]
   library.decks = [deck('a'), deck('s', { kind: 'selection', cardIds: ['1', 'hidden', '2'] })]
   const adapter = open()
-  await adapter.edits.replaceSelectionCards('s', ['2'])
-  await adapter.edits.replaceSelectionCards('s', [])
+  await adapter.edits.replaceSelectionCards('s', ['1', '2'], ['2'])
+  await adapter.edits.replaceSelectionCards('s', ['1', '2'], [])
   await adapter.edits.setSelectionMembership('s', '1', false)
   expect(changes().map(({ cardIds }) => cardIds)).toEqual([['2', 'hidden'], ['hidden'], ['hidden', '2']])
   library.decks[1].cardIds = ['1']
   adapter.reads.invalidate()
   expect(await adapter.edits.setSelectionMembership('s', '1', false)).toBeNull()
   expect(changes().at(-1)).toMatchObject({ action: 'delete', id: 's' })
-  await expect(adapter.edits.replaceSelectionCards('a', ['1'])).rejects.toThrow('Подборка недоступна.')
+  await expect(adapter.edits.replaceSelectionCards('a', [], ['1'])).rejects.toThrow('Подборка недоступна.')
+})
+
+test('takes back nothing that another device did to a selection', async () => {
+  library.cards = ['1', '2', '3', '4'].map((id) => card(id, 'a'))
+  library.decks = [deck('a'), deck('s', { kind: 'selection', cardIds: ['1', '2'] })]
+  const adapter = open()
+  await adapter.reads.sources()
+  library.decks[1].cardIds = ['2', '3']
+  adapter.outdate()
+  await adapter.edits.setSelectionMembership('s', '4', true)
+  await adapter.edits.replaceSelectionCards('s', ['1', '2'], ['1', '4'])
+  expect(changes().map(({ cardIds }) => cardIds)).toEqual([
+    ['2', '3', '4'],
+    ['4', '3'],
+  ])
 })
 
 test('leaves a deck in its folder when only its texts change', async () => {

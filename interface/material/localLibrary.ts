@@ -431,6 +431,16 @@ export class LocalLibraryAdapter {
     this.foldersNow.value = folderTree(folders, counts)
   }
 
+  /**
+   * Synchronisation is changing the library: the next to read it gets it as it is now. An edit made from older knowledge
+   * would take back what other devices did. The screens are told at the end.
+   */
+  outdate() {
+    this.viewCards.invalidate()
+    this.snapshots.invalidate()
+    for (const adapter of this.programAdapters.values()) adapter.outdate()
+  }
+
   /** A step, an answer or a rating was stored: progress and statistics are new, the material is the same. */
   learningChanged() {
     this.invalidate({ type: 'learning' })

@@ -63,7 +63,9 @@ export interface ExchangeHost {
   /** The account may change materials. */
   canWrite?: () => boolean
   onStatus?: (status: SyncStatus) => void
-  /** The local library holds something new. */
+  /** The local library has changed, and more of it may follow at once. */
+  onApplied?: () => void
+  /** The local library holds something new, and the screens should show it. */
   onChanges?: () => void
   /** In milliseconds since 1970. */
   now?: () => number
@@ -79,6 +81,7 @@ export class SyncExchange {
   private readonly isActive: () => boolean
   private readonly canWrite: () => boolean
   private readonly onStatus: (status: SyncStatus) => void
+  private readonly onApplied: () => void
   private readonly onChanges: () => void
   private readonly now: () => number
 
@@ -98,6 +101,7 @@ export class SyncExchange {
     this.isActive = host.isActive
     this.canWrite = host.canWrite ?? (() => true)
     this.onStatus = host.onStatus ?? (() => {})
+    this.onApplied = host.onApplied ?? (() => {})
     this.onChanges = host.onChanges ?? (() => {})
     this.now = host.now ?? Date.now
   }
@@ -184,6 +188,11 @@ export class SyncExchange {
     this.assertActive()
   }
 
+  private noteChange() {
+    this.changed = true
+    this.onApplied()
+  }
+
   /** Screens read the library anew then, so a pass that brought nothing must not tell of it. */
   private announceChanges() {
     if (!this.changed) return
@@ -240,7 +249,7 @@ export class SyncExchange {
       if (!this.canWrite()) return
       this.receipts += 1
       await this.local({ type: 'ack', receipt })
-      this.changed = true
+      this.noteChange()
       // The library offers a blocked operation again: once a pass is enough.
       if (receipt.status === 'blocked') skipped.push(operation.operationId)
     }
@@ -340,7 +349,7 @@ export class SyncExchange {
         scoped,
       })
       if (!hasMore) {
-        this.changed = true
+        this.noteChange()
         return cursor
       }
       progress = { token, offset, scope: { scoped, versions } }
@@ -369,7 +378,7 @@ export class SyncExchange {
         review_versions: page.reviewVersions,
         learning_history_access: page.learningHistoryAccess,
       })
-      if (page.changes.length) this.changed = true
+      if (page.changes.length) this.noteChange()
       if (needsSnapshot) {
         cursor = await this.snapshot()
         continue
@@ -388,7 +397,7 @@ export class SyncExchange {
         const base64 = await fetchImage(this.remote, reference)
         this.assertActive()
         await this.local({ type: 'write_asset', reference, base64 })
-        this.changed = true
+        this.noteChange()
       } catch (error) {
         failures.push(error)
       }

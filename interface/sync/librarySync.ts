@@ -81,6 +81,7 @@ export class LibrarySync implements LibraryWork {
       isActive: () => this.gate.isOpen,
       canWrite: () => account.canWrite,
       onStatus: (status) => this.showStatus(status),
+      onApplied: () => library.outdate(),
       onChanges: () => {
         if (!isActive()) return
         library.reads.invalidate()
