@@ -17,7 +17,7 @@
 static char package[PATH_MAX / 2];
 
 // Other programs must not get our variables: what stood there before is kept beside, "=VALUE" or nothing, and
-// src/update/surroundings.cpp puts it back for them.
+// src/update/environment.cpp puts it back for them.
 static void set(const char* name, const char* value) {
     char kept_name[64], kept[PATH_MAX * 4];
     const char* before = getenv(name);

@@ -3,8 +3,7 @@
 //   scripts/drive screen.png                    starts it and writes what the window shows
 //   scripts/drive steps.ts [screen.png]         runs `export default async (app: App) => { … }` first
 //   DATA=/tmp/profile scripts/drive steps.ts    keeps the profile for the next time
-//   ACCOUNT=1 scripts/drive steps.ts            with an account server, where anna@example.org has samples (password "secret")
-//   ACCOUNT=1 scripts/drive screen.png          signs in first, to an account server of its own; steps get it too
+//   ACCOUNT=1 scripts/drive steps.ts            signed in to an account with samples; the steps get its server too
 import { resolve } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { runnerImport } from 'vite'
@@ -19,9 +18,9 @@ process.env.SORVELA_VERBOSE ??= '1' // the page's console appears here
 const { App } = await load(new URL('driver.ts', import.meta.url).pathname)
 let server
 if (process.env.ACCOUNT) {
-  server = await (await import('../server/server.mjs')).startServer()
+  server = await startServer()
   server.do.set({ renderThumbnails: true })
-  await (await import('../server/samples.mjs')).addSamples(server)
+  await addSamples(server)
 }
 const app = await App.start({ data: process.env.DATA && resolve(process.env.DATA), server })
 try {

@@ -64,7 +64,7 @@ Result<void> check_capacity(const Workspace& workspace, std::uint64_t need) {
         return check_capacity(promised, need, quota, available_bytes(workspace.images));
     }
     TRY_LET(const std::uint64_t used, usage(workspace.connection, workspace.images, workspace.scope));
-    return check_capacity(used, need, workspace.context.download_quota, available_bytes(workspace.images));
+    return check_capacity(used, need, quota, available_bytes(workspace.images));
 }
 
 }  // namespace library::downloads
