@@ -1,13 +1,15 @@
+import { aiMessage, codeOf } from '@/ai/messages'
 import { countOf, QUESTION_FORMS } from '@/shared/text'
 import type { ProgramAction, ProgramRoute, ProgramStep, ProgramSubStep } from './types'
 
-export const partNames: Record<string, string> = {
-  learning: 'Изучение материала',
-  test: 'Проверка знаний',
-  notes: 'Заполнение «Моего конспекта»',
-  notes_check: 'Проверка «Моего конспекта»',
-  notes_ai: 'Проверка «Моего конспекта»',
+/** What is done in a part of a topic, by the name that the part has in the program. */
+const phases: Record<string, string> = {
+  Изучение: 'Изучение материала',
+  Тест: 'Проверка знаний',
+  'Карточки конспекта': 'Заполнение «Моего конспекта»',
+  'Проверка конспекта': 'Проверка «Моего конспекта»',
 }
+const partOf = new RegExp(` · (${Object.keys(phases).join('|')})$`)
 
 export function actionLabel({ kind, label, available }: ProgramAction): string {
   if (!available) return label
@@ -39,7 +41,7 @@ export interface Topic {
   recovery: ProgramAction | null
 }
 
-const topicTitle = (title = '') => title.replace(/ · (Изучение|Тест|Карточки конспекта|Проверка конспекта)$/, '')
+const topicTitle = (title = '') => title.replace(partOf, '')
 
 /** The topics of a module, each with its steps. */
 export function topicsOf(step: ProgramStep): Topic[] {
@@ -72,30 +74,50 @@ export function topicsOf(step: ProgramStep): Topic[] {
 export const currentModule = ({ steps, cycle }: ProgramRoute) =>
   steps.find(({ kind, order }) => kind === 'module' && order === cycle.current_module_order)
 
-/** What the learner does now, in a few words. */
-export function currentStepText(route: ProgramRoute, remaining = 0): string {
-  const action = route.primary_action
+/** Where the learner is: names of the module and the section, as far as there are any, and what is done there. */
+export interface Position {
+  module: string
+  section: string
+  step: string
+}
+
+/** `questions`: how many an open review still has. */
+export function positionOf(route: ProgramRoute, questions = 0): Position {
+  const { primary_action: action, steps } = route
+  const current = currentModule(route)
+  const order = steps.filter(({ kind }) => kind === 'module').indexOf(current!) + 1
+  const module = current ? `${order}. ${current.title}` : ''
+  const at = (step: string, section = ''): Position => ({ module, section, step })
   switch (action?.kind) {
     case 'resume_required_review':
-      return `Повторение пройденного${remaining ? ` · осталось ${countOf(remaining, QUESTION_FORMS)}` : ''}`
+      return at(`Повторение пройденного${questions ? ` · осталось ${countOf(questions, QUESTION_FORMS)}` : ''}`)
     case 'start_module_diagnostic':
     case 'resume_module_diagnostic':
     case 'start_updated_module':
-      return 'Диагностика'
+      return at('Диагностика')
     case 'start_module_program_study':
-    case 'resume_module_program_study':
-      return action.context || 'Изучение'
+    case 'resume_module_program_study': {
+      const topic = current && topicsOf(current).find(({ status }) => active.has(status))
+      const part = action.context ?? topic?.steps.find(({ status }) => !finished.has(status))?.title ?? ''
+      return at(phases[partOf.exec(part)?.[1] ?? ''] ?? 'Изучение', topicTitle(action.context ?? topic?.title))
+    }
     case 'open_notes_result_route':
-      return 'Работа с конспектом'
+      return { module: '', section: '', step: 'Работа с конспектом' }
     case 'start_final_assessment':
     case 'resume_final_assessment':
-      return 'Итоговая проверка'
+      return { module: '', section: '', step: 'Итоговая проверка' }
     case 'repeat_program':
-      return 'Новое прохождение программы'
+      return { module: '', section: '', step: 'Новое прохождение программы' }
     default:
-      return action?.label ?? ''
+      return at(action?.label ?? '')
   }
 }
+
+/** The same in one line, for a panel that has room for a hint only. */
+export const positionLine = ({ module, section, step }: Position) =>
+  ['Прохождение', module && `модуль ${module}`, section && `секция ${section}`, step && `шаг ${step}`]
+    .filter(Boolean)
+    .join(' · ')
 
 export type StepClass = 'muted' | 'done' | 'active' | 'locked'
 
@@ -156,4 +178,11 @@ export function notesFeedback({ final_assessment: assessment }: ProgramRoute): N
     }))
     .filter(({ aspects }) => aspects.length > 0)
     .sort((a, b) => b.aspects.length - a.aspects.length)
+}
+
+const tryLater = 'Сервис проверки временно недоступен. Повторите позже.'
+
+/** Why a note wasn't checked. Of a check that comes with the program, its price is none of the learner's business. */
+export function checkFailure(error: unknown, included = false): string {
+  return included && /financial|units/.test(codeOf(error) ?? '') ? tryLater : aiMessage(error)
 }

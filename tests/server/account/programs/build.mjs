@@ -89,7 +89,14 @@ function makeCard(id, deckId, content, color) {
 function makeDeck(id, title, makeCards) {
   const deckId = id('D')
   const cards = makeCards(deckId).map((card, sortOrder) => ({ ...card, data: { ...card.data, sortOrder } }))
-  const about = { lineId: deckId, title, description: null, kind: 'deck', folderId: null, coverCardId: null }
+  const about = {
+    lineId: deckId,
+    title,
+    description: null,
+    kind: 'deck',
+    folderId: null,
+    coverCardId: cards[0]?.id ?? null,
+  }
   const structure = {
     title: 'Все карточки',
     description: null,
