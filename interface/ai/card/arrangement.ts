@@ -1,7 +1,9 @@
-import { gridCell, standardGrid, standardPage } from '@/document/page'
+import { gridCell } from '@/document/page'
 import type { CardBundle, CardDocument, CardNode } from '@/document/types'
+import { fitsByteLimit, maxNodes } from '@/document/validation'
 import { clone } from '@/editor/model/bundleEdit'
 import { clampIntoPage } from '@/editor/model/blockGeometry'
+import { turnPage } from '@/editor/model/blockOperations'
 import { takeTextSplits } from '../layout/textSplits'
 import { structureText } from '../layout/textStructure'
 import { layoutHash, type CompactRequest } from '../layout/compactAnswer'
@@ -34,10 +36,7 @@ export function arrange(draft: CardBundle, proposed: CardDocument) {
   if (moved.some(({ id }) => !places.has(id))) throw new Error(changedAfterwards)
 
   const orientation = proposed.card?.orientation === 'portrait' ? 'portrait' : 'landscape'
-  if (orientation !== document.card.orientation) {
-    document.card = { ...standardPage(orientation), background: document.card.background }
-    document.grid = standardGrid(document.card)
-  }
+  if (orientation !== document.card.orientation) turnPage(document)
   for (const node of moved) {
     const place = places.get(node.id)!
     const { x, y, w, h, z } = place
@@ -93,6 +92,20 @@ async function shortened(bundle: CardBundle, { result, suggestions, parameters }
   return found && found.remainingProblems < (layout.remaining_problems ?? Infinity) ? found : null
 }
 
+/** Where faults are left, the card has to be better than it was in every respect. */
+async function confirmImprovement(bundle: CardBundle, trial: CardBundle) {
+  const { evidenceOf } = await import('../layout/runCardLayout')
+  const { compareEvidence } = await import('../layout/evidence')
+  const comparison = compareEvidence(await evidenceOf(bundle), await evidenceOf(trial))
+  if (comparison.safe) return
+  const isWorse = comparison.reason === 'new_problem' || comparison.reason === 'problem_worsened'
+  throw new Error(
+    isWorse
+      ? 'Частичное оформление не прошло повторную проверку. Изменения не применены.'
+      : 'Нет подтверждения частичного улучшения.',
+  )
+}
+
 export interface ArrangedCard {
   bundle: CardBundle
   apply: (draft: CardBundle) => void
@@ -111,6 +124,13 @@ export async function arrangedCard(bundle: CardBundle, operation: AiOperation): 
   }
   const trial = { ...clone({ ...bundle, assets: [] }), assets: bundle.assets }
   apply(trial)
+  const { document } = trial
+  if (document.nodes.length > maxNodes || !fitsByteLimit(document)) {
+    const drawn = document.nodes.some(({ type }) => type === 'drawing')
+    throw new Error(`Оформление ${drawn ? 'с рисунками ' : ''}превышает лимиты карточки.`)
+  }
+  const layout = (operation.result?.layout ?? operation.result) as { document?: unknown } | undefined
+  if (!found && !layout?.document) await confirmImprovement(bundle, trial)
   const [before, after] = [await readCard(bundle), await readCard(trial)]
   // What was too tight or broken already is no fault of the new places.
   const worse = (key: 'overflowing' | 'broken') => [...after[key]].some((id) => !before[key].has(id))

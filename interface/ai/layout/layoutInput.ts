@@ -193,7 +193,9 @@ export function buildLayoutInput(
     first.lead = first.type === 'text' && (isHeading || first.source.w >= 0.7 * usableCells(card.orientation).w)
 
   const other = card.orientation === 'portrait' ? 'landscape' : 'portrait'
-  const keepsPage = composed || orientation === 'preserve' || blocks.some(({ locked }) => locked)
+  // Strokes turn with the page, and handwriting on its side helps nobody.
+  const isDrawnOn = bundle.document.nodes.some((node) => node.type === 'drawing' && node.strokes.length > 0)
+  const keepsPage = composed || isDrawnOn || orientation === 'preserve' || blocks.some(({ locked }) => locked)
   const input: LayoutInput = {
     orientation: card.orientation,
     composed,

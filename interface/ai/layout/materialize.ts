@@ -1,4 +1,4 @@
-import { standardGrid, standardPage } from '@/document/page'
+import { gridCell, standardGrid, standardPage } from '@/document/page'
 import type { CardDocument, CardNode } from '@/document/types'
 import { clampIntoPage, type Box } from '@/editor/model/blockGeometry'
 import { clone } from '@/editor/model/bundleEdit'
@@ -24,7 +24,11 @@ export function materialize(document: CardDocument, input: LayoutInput, candidat
   if (candidate.orientation !== result.card.orientation) {
     result.card = { ...standardPage(candidate.orientation), background: result.card.background }
     result.grid = standardGrid(result.card)
-    for (const node of result.nodes) if (node.hidden) clampIntoPage(result, node)
+    for (const node of result.nodes) {
+      const { width, height } = result.card
+      if (node.type === 'drawing') Object.assign(node, { w: width / gridCell, h: height / gridCell })
+      else if (node.hidden) clampIntoPage(result, node)
+    }
   }
   const nodes = new Map(result.nodes.map((node) => [node.id, node]))
   for (const block of input.blocks) {

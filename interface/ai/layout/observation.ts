@@ -22,6 +22,8 @@ export interface Observation {
   broken: ReadonlySet<string>
   /** By how many pixels the words of a block, or of a table's cell, reach out of it. */
   overflowing: ReadonlyMap<string, { code: 'render.node_overflow' | 'render.table_cell_overflow'; pixels: number }>
+  /** Letters were drawn in a face that isn't the card's. */
+  lacksFonts: boolean
   /** The first line of a diagram that can't be understood. */
   errorLine?: number
   diagrams: ReadonlyMap<string, DiagramInk>
@@ -119,6 +121,7 @@ function readCard(host: HTMLElement, ready: boolean): Observation {
         return excess[0] ? [[idOf(node), excess[0]] as const] : []
       }),
     ),
+    lacksFonts: [...(document.fonts ?? [])].some(({ status }) => status === 'error'),
     errorLine:
       Number(host.querySelector('[data-diagram-error-line]')?.getAttribute('data-diagram-error-line')) || undefined,
     diagrams: found('.card-diagram-picture > svg', (svg) => ({

@@ -16,6 +16,7 @@ import type { LayoutInput } from './types'
 export const nothingFound = 'Не удалось подобрать проверенное оформление в пределах автоматического поиска.'
 
 const brokenDiagram = 'Диаграмма Mermaid содержит ошибку.'
+const noFonts = 'Не удалось загрузить шрифты карточки.'
 const notDrawn = 'Не удалось отобразить содержимое карточки. Проверьте формулы, схемы и изображения.'
 
 /** Why a card can't be arranged, as far as its author can do something about it. */
@@ -125,10 +126,13 @@ class LayoutRun {
       observe: (drawn) => this.observe(drawn),
       signal: this.signal,
     }
-    if (!original.ready || original.broken.size) {
+    if (!original.ready || original.broken.size || original.lacksFonts) {
       const diagram = document.nodes.some(({ id, type }) => type === 'diagram' && original.broken.has(id))
       const failure: Failure | null = diagram ? { code: 'diagram_invalid', line: original.errorLine } : null
-      return this.answer('render_error', { failure, message: diagram ? brokenDiagram : notDrawn })
+      return this.answer('render_error', {
+        failure,
+        message: diagram ? brokenDiagram : original.lacksFonts ? noFonts : notDrawn,
+      })
     }
     const isAllowed = this.input.surfaces.includes(this.input.orientation)
     this.comfortable = isAllowed && !faultsAt(2).length
