@@ -14,7 +14,8 @@ export interface Arranged {
   status: string
   milliseconds: number
   problems: string[]
-  orientation: string
+  /** The arrangements that were drawn, and why they were refused. */
+  attempts: string[]
 }
 
 const wordsOf = (host: Element) =>
@@ -24,7 +25,21 @@ const wordsOf = (host: Element) =>
 
 const contains = (a: Box, b: Box) => a.x <= b.x && a.y <= b.y && a.x + a.w >= b.x + b.w && a.y + a.h >= b.y + b.h
 
-function faultsOf(host: HTMLElement, document: CardDocument): string[] {
+/** Words may stand where a diagram has drawn nothing. */
+function touches(host: HTMLElement, ...nodes: [CardNode, CardNode]): boolean {
+  if (!nodes.some(({ type }) => type === 'diagram') || !nodes.some(({ type }) => type === 'text')) return true
+  const [one, two] = nodes.map(({ id, type }) => {
+    const parts = host.querySelectorAll(
+      `[data-card-node-id="${id}"] ${type === 'text' ? ':is(p, li, h1, h2, h3)' : 'svg :is(text, rect, polygon, circle, path)'}`,
+    )
+    return [...parts].map((part) => part.getBoundingClientRect())
+  })
+  return one!.some((a) =>
+    two!.some((b) => a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom),
+  )
+}
+
+function faultsOf(host: HTMLElement, document: CardDocument, isNew: boolean): string[] {
   const { width, height } = document.card
   const parts = document.nodes.filter(({ type, hidden }) => type !== 'drawing' && !hidden)
   const nameOf = ({ type, id }: CardNode) => `${type} ${id.slice(-4)}`
@@ -35,11 +50,13 @@ function faultsOf(host: HTMLElement, document: CardDocument): string[] {
   }
   boxes.forEach((a, index) => {
     for (const b of boxes.slice(index + 1)) {
+      if (!isNew) continue // somebody wanted it so
       if (a.node.type === 'shape' || b.node.type === 'shape') continue
       if (a.node.type === 'image' && contains(a, b)) continue // words on a picture
       const across = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x)
       const down = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
-      if (across > 0.01 && down > 0.01) faults.push(`${nameOf(a.node)} lies over ${nameOf(b.node)}`)
+      if (across > 0.01 && down > 0.01 && touches(host, a.node, b.node))
+        faults.push(`${nameOf(a.node)} lies over ${nameOf(b.node)}`)
     }
   })
   const lost =
@@ -74,9 +91,16 @@ export async function arrangeCard(
   const milliseconds = Math.round(performance.now() - begun)
   const document = found.document ?? found.partialDocument ?? bundle.document
   const after = await show({ ...bundle, document })
-  const problems = found.status === 'fitted' || found.status === 'unchanged' ? faultsOf(after, document) : []
+  const problems =
+    found.status === 'fitted' || found.status === 'unchanged'
+      ? faultsOf(after, document, found.status === 'fitted')
+      : []
   if ([...wordsOf(after)].sort().join('') !== [...wordsOf(before)].sort().join('')) problems.push('words were lost')
   body.style.zoom = '0.45' // both in one window
   const status = found.partialDocument ? `partial (${found.remainingProblems} left)` : found.status
-  return { status, milliseconds, problems, orientation: document.card.orientation }
+  const attempts = found.report.attempts.map(
+    ({ representation, orientation, gap, recipe, reason }) =>
+      `${representation} ${orientation} ${gap} ${recipe}: ${reason ?? 'passed'}`,
+  )
+  return { status, milliseconds, problems, attempts }
 }

@@ -45,10 +45,11 @@ export default async (app: App) => {
     type Page = { arrangeCard(card: unknown): Promise<Arranged> }
     const found = await app.eval((card) => (window as unknown as Page).arrangeCard(card), card)
     await app.screenshot(join(folder, `${name}.png`))
-    const { status, milliseconds, problems } = found
+    const { status, milliseconds, problems, attempts } = found
     const isGood = (status === 'fitted' || status === 'unchanged') && !problems.length
     if (!isGood) failed++
-    console.log([name, status, `${milliseconds} ms`, ...problems].join('; '))
+    console.log([name, status, `${milliseconds} ms`, ...problems, attempts.at(-1)].join('; '))
+    if (wanted) console.log(attempts.map((attempt) => `  ${attempt}`).join('\n'))
   }
   console.log(`${failed} failed`)
 }

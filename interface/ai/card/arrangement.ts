@@ -4,6 +4,7 @@ import { fitsByteLimit, maxNodes } from '@/document/validation'
 import { clone } from '@/editor/model/bundleEdit'
 import { clampIntoPage } from '@/editor/model/blockGeometry'
 import { turnPage } from '@/editor/model/blockOperations'
+import { pageChoices, type PageChoice } from '../layout/layoutInput'
 import { takeTextSplits } from '../layout/textSplits'
 import { structureText } from '../layout/textStructure'
 import { layoutHash, type CompactRequest } from '../layout/compactAnswer'
@@ -75,9 +76,9 @@ function keepWeights(node: CardNode, place: CardNode) {
   })
 }
 
-/** Whether the author wants the page as it is. */
-export const pageChoice = ({ document }: CardBundle, parameters?: Record<string, unknown> | null) =>
-  ['preserve', document.card.orientation].includes(String(parameters?.orientation)) ? 'preserve' : 'auto'
+/** Which page the author wants. */
+export const pageChoice = (parameters?: Record<string, unknown> | null): PageChoice =>
+  pageChoices.find((choice) => choice === parameters?.orientation) ?? 'auto'
 
 /** The card with the texts an answer shortened: null when none passed the checks, nothing when none were asked for. */
 async function shortened(bundle: CardBundle, { result, suggestions, parameters }: AiOperation) {
@@ -87,7 +88,7 @@ async function shortened(bundle: CardBundle, { result, suggestions, parameters }
   if (!request || !variants.some((changes) => Array.isArray(changes) && changes.length)) return undefined
   if (request.target.documentHash !== layoutHash(bundle.document)) throw new Error(changedAfterwards)
   const { compactedCard } = await import('../layout/compactPreview')
-  const found = await compactedCard(bundle, request, variants, pageChoice(bundle, parameters))
+  const found = await compactedCard(bundle, request, variants, pageChoice(parameters))
   // Words are given up only for more than new places alone achieve.
   return found && found.remainingProblems < (layout.remaining_problems ?? Infinity) ? found : null
 }

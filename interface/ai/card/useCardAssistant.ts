@@ -389,7 +389,7 @@ export function useCardAssistant(
       const { pageChoice } = await import('./arrangement')
       const found = await runCardLayout(history.bundle, {
         level: layoutLevels.find((level) => level === parameters?.level),
-        orientation: pageChoice(history.bundle, parameters),
+        orientation: pageChoice(parameters),
         signal,
       })
       const { version, status, document, working, structure, request, failure, message, report } = found

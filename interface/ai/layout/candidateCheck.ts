@@ -78,13 +78,15 @@ export function checkLayoutCandidate(input: LayoutInput, { orientation, gap, pla
       report('content_overflow', own, Math.max(1, sample.h - inner))
     }
   }
-  placed.forEach((a, index) => {
-    for (const b of placed.slice(index + 1)) {
-      if (a.block.locked && b.block.locked) continue
-      const missing = closenessOf(a, b, gap)
-      if (missing) report('protected_regions_overlap', [a.block.id, b.block.id], missing)
-    }
-  })
+  // What covers what on a composed card is seen when it is drawn.
+  if (!input.composed)
+    placed.forEach((a, index) => {
+      for (const b of placed.slice(index + 1)) {
+        if (a.block.locked && b.block.locked) continue
+        const missing = closenessOf(a, b, gap)
+        if (missing) report('protected_regions_overlap', [a.block.id, b.block.id], missing)
+      }
+    })
   for (const { before, after } of input.relations) {
     const a = places.get(before)?.box
     const b = places.get(after)?.box

@@ -4,7 +4,7 @@ import { checkLayoutCandidate } from './candidateCheck'
 import { growDiagrams, labelsGrew, labelsMissing } from './diagramGrowth'
 import { reflowDiagrams } from './diagramReflow'
 import { compareEvidence, comparisonGap, type Evidence } from './evidence'
-import { sourceCandidate } from './layoutInput'
+import { isTidy, sourceCandidate } from './layoutInput'
 import { correctLocally, keptContent } from './localCorrection'
 import { checkKept, materialize } from './materialize'
 import { Measurements, type Question } from './measurement'
@@ -20,6 +20,9 @@ import type { Candidate, LayoutBlock, LayoutInput, Problem } from './types'
 
 /** A better place for texts is only looked for with this much time left. */
 const leastRefinement = 350
+
+/** Cells of height by which texts may differ and still be as good. */
+const fewLines = 4
 /** Pixels in the size of words that make another arrangement worth while. */
 const leastSeen = 2
 
@@ -110,16 +113,17 @@ export class CardSearch {
     return candidate && this.accept('local', candidate)
   }
 
-  /** The best arrangement that was drawn and found good; the author's own is worth more than any other. */
+  /** The best arrangement that was drawn and found good; an author's own is worth more than any other, if it is one. */
   async arrange({ gap, rewraps }: Phase): Promise<Arrangement | undefined> {
-    const kept = await this.keep({ gap, rewraps })
+    const isOwn = isTidy(this.input)
+    const kept = isOwn && (await this.keep({ gap, rewraps }))
     if (kept) return kept
     for (const candidate of await this.catalogue(gap, rewraps)) {
       if (this.run.timeLeft() < 0) break
       const found = await this.accept('catalogue', candidate)
       if (found) return found
     }
-    return undefined
+    return isOwn ? undefined : this.keep({ gap, rewraps })
   }
 
   /** Diagrams whose words no arrangement makes large enough, as large as there is room for. */
@@ -298,6 +302,10 @@ export class CardSearch {
       return lead ? sum + Math.abs(x - margin) + Math.abs(columns - margin - x - w) : sum
     }, 0)
     const turned = orientation === input.orientation ? 0 : 1
-    return [turned, source.debt, height('table'), height('text'), syllables, misaligned, 2 - gap, moved]
+    // A line more or less of text matters less than columns that end together.
+    const texts = height('text')
+    const bottom = Math.max(...[...places.values()].map(({ box }) => box.y + box.h))
+    const lines = Math.round(texts / fewLines)
+    return [turned, source.debt, height('table'), lines, syllables, misaligned, 2 - gap, bottom, texts, moved]
   }
 }

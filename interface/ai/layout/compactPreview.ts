@@ -1,5 +1,6 @@
 import type { CardBundle, CardDocument } from '@/document/types'
 import { compactedDocuments, layoutHash, type CompactRequest } from './compactAnswer'
+import type { PageChoice } from './layoutInput'
 import { evidenceOf, newBudget, runCardLayout } from './runCardLayout'
 
 const mostPreviews = 12
@@ -16,7 +17,7 @@ export async function compactedCard(
   bundle: CardBundle,
   request: CompactRequest,
   variants: readonly unknown[],
-  orientation: 'auto' | 'preserve',
+  orientation: PageChoice,
 ): Promise<CompactedCard | undefined> {
   const key = layoutHash([bundle.id, bundle.document, request.blocks, variants, orientation])
   if (previews.has(key)) return previews.get(key)
@@ -30,7 +31,7 @@ async function search(
   bundle: CardBundle,
   request: CompactRequest,
   variants: readonly unknown[],
-  orientation: 'auto' | 'preserve',
+  orientation: PageChoice,
 ) {
   const documents = compactedDocuments(bundle.document, request, variants)
   if (!documents.length) return undefined

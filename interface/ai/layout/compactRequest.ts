@@ -2,7 +2,7 @@ import { richTextToPlain } from '@/document/richText'
 import type { CardBundle, CardNode, Orientation } from '@/document/types'
 import { compactLimits, contentOf, layoutHash, type CompactBlock, type CompactRequest } from './compactAnswer'
 import { protectedFragments } from './compactGuards'
-import { buildLayoutInput, sourceCandidate } from './layoutInput'
+import { buildLayoutInput, sourceCandidate, type PageChoice } from './layoutInput'
 import { Measurements } from './measurement'
 import { observe } from './observation'
 import { renderedProblems } from './renderedCheck'
@@ -51,7 +51,7 @@ export function sharesOf(needs: readonly Need[], height: number): Map<string, nu
 /** What to ask for when no arrangement holds the card: a little less text, in as few blocks as possible. */
 export async function prepareCompaction(
   bundle: CardBundle,
-  { orientation, signal }: { orientation?: 'auto' | 'preserve'; signal?: AbortSignal } = {},
+  { orientation, signal }: { orientation?: PageChoice; signal?: AbortSignal } = {},
 ): Promise<Compaction> {
   const { document } = bundle
   const input = buildLayoutInput(bundle, { orientation })

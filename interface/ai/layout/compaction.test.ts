@@ -112,7 +112,8 @@ test.each([
   ['auto', ['landscape', 'portrait']],
   ['preserve', ['landscape']],
   ['landscape', ['landscape']],
+  ['portrait', ['portrait']],
 ])('pages tried when the author chose "%s" for a wide card', (orientation, pages) => {
   const card = testCard([text(long)])
-  expect(buildLayoutInput(card, { orientation: pageChoice(card, { orientation }) }).surfaces).toEqual(pages)
+  expect(buildLayoutInput(card, { orientation: pageChoice({ orientation }) }).surfaces).toEqual(pages)
 })

@@ -14,6 +14,10 @@ const mostInset = 2
 /** A line that ends within this many cells of a block points at it. */
 const mostReach = 1
 
+/** The page that an arrangement may use: both, the card's own, or a certain one. */
+export const pageChoices = ['auto', 'preserve', 'landscape', 'portrait'] as const
+export type PageChoice = (typeof pageChoices)[number]
+
 export class LayoutRefusal extends Error {}
 
 /** Drawings lie over the whole page, and hidden blocks are not seen: neither takes part. */
@@ -71,7 +75,7 @@ function sharedPart(a: Box, b: Box): number {
 }
 
 /** Blocks that lie over each other by chance share less. */
-const belongs = (a: Box, b: Box) => sharedPart(a, b) >= 0.6
+const belongs = (a: Box, b: Box) => sharedPart(a, b) >= 0.75
 
 /** A mark, an arrow or a common background means something only where it is: it takes along what it belongs to. */
 function companions(shape: ShapeNode, nodes: readonly CardNode[]): CardNode[] {
@@ -142,10 +146,11 @@ function partsOf(nodes: readonly CardNode[], composed: boolean): Box[] {
 }
 
 const headingStart = /^\s*(<(?!h[0-3])[^>]*>\s*)*<h[1-3]/i
+const titleStart = /^\s*(<(?!h[0-3])[^>]*>\s*)*<h1/i
 
 export function buildLayoutInput(
   bundle: Pick<CardBundle, 'document'>,
-  { orientation = 'auto' }: { orientation?: 'auto' | 'preserve' } = {},
+  { orientation = 'auto' }: { orientation?: PageChoice } = {},
 ): LayoutInput {
   checkArrangeable(bundle)
   const { card } = bundle.document
@@ -186,11 +191,21 @@ export function buildLayoutInput(
   const chains = textOrderOf(bundle.document)
   blocks = inTextOrder(blocks, chains)
 
+  const htmlOf = ({ type, panel, nodeIds: [id] }: LayoutBlock) => {
+    const node = type === 'text' && nodes.find((each) => each.id === (panel?.contentId ?? id))
+    return node && node.type === 'text' ? node.content.html : ''
+  }
+  // The title opens the card, whatever has slipped above it.
+  const titles = blocks.filter((block) => titleStart.test(htmlOf(block)))
+  const [title] = titles
+  if (titles.length === 1 && title!.source.y < pageCells(card.orientation).rows / 3) {
+    blocks = [title!, ...blocks.filter((block) => block !== title)]
+  }
   const [first] = blocks
-  const text = nodes.find(({ id }) => first?.type === 'text' && id === (first.panel?.contentId ?? first.nodeIds[0]))
-  const isHeading = text?.type === 'text' && headingStart.test(text.content.html)
-  if (first)
-    first.lead = first.type === 'text' && (isHeading || first.source.w >= 0.7 * usableCells(card.orientation).w)
+  if (first) {
+    const isWide = first.source.w >= 0.7 * usableCells(card.orientation).w
+    first.lead = first.type === 'text' && (headingStart.test(htmlOf(first)) || isWide)
+  }
 
   const other = card.orientation === 'portrait' ? 'landscape' : 'portrait'
   // Strokes turn with the page, and handwriting on its side helps nobody.
@@ -199,7 +214,7 @@ export function buildLayoutInput(
   const input: LayoutInput = {
     orientation: card.orientation,
     composed,
-    surfaces: keepsPage ? [card.orientation] : [card.orientation, other],
+    surfaces: keepsPage ? [card.orientation] : orientation === 'auto' ? [card.orientation, other] : [orientation],
     blocks,
     flows: chains.length > 0,
     relations: [],
@@ -221,3 +236,20 @@ export const sourceCandidate = ({ orientation, blocks }: LayoutInput, gap: numbe
   gap,
   places: new Map(blocks.map(({ id, source }) => [id, { box: source }])),
 })
+
+/** Edges closer than this to each other were meant to be one line. */
+const sameLine = 6
+const widestHole = 8
+
+/** Whether somebody arranged the card, rather than left its blocks wherever they came to lie. */
+export function isTidy({ blocks, composed }: LayoutInput): boolean {
+  if (composed) return true
+  const isMisaligned = (a: Box, b: Box) => Math.abs(a.x - b.x) > 1 && Math.abs(a.x - b.x) < sameLine
+  const sources = blocks.filter(({ rigid }) => !rigid).map(({ source }) => source)
+  if (sources.some((a, index) => sources.slice(index + 1).some((b) => isMisaligned(a, b)))) return false
+  const ends = blocks.map(({ source }) => source.y + source.h)
+  return blocks.every(({ source: { y } }) => {
+    const above = ends.filter((end) => end <= y + 1)
+    return !above.length || y - Math.max(...above) <= widestHole
+  })
+}

@@ -27,7 +27,7 @@ export function diagramSample({ width, height, label }: DiagramInk, w: number, l
   return { w, h: cells(height * least), mostH: cells(height * most), fits: fullWidth >= least - 0.001 }
 }
 
-function heightOfText(element: Element): { height: number; width: number } {
+export function heightOfText(element: Element): { height: number; width: number } {
   const box = element.getBoundingClientRect()
   let bottom = box.top
   let right = box.left
@@ -81,7 +81,7 @@ function tableSample(element: Element, node: TableNode, w: number): Sample {
       if (text.scrollWidth > text.clientWidth + 1) fits = false
       const need = columnNeeds[column]!
       need.height = Math.max(need.height, text.offsetHeight)
-      need.word = Math.max(need.word, longestWord(text) + cell.offsetWidth - text.clientWidth + 2)
+      need.word = Math.max(need.word, longestWord(text) + cell.offsetWidth - text.clientWidth + 6)
     })
   })
   const needed = rows.reduce((sum, height) => sum + height, 0)

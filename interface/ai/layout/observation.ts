@@ -1,6 +1,8 @@
 import { h } from 'vue'
 import ReadonlyCardSurface from '@/document/ReadonlyCardSurface.vue'
+import { gridCell } from '@/document/page'
 import type { CardBundle } from '@/document/types'
+import { heightOfText } from './measurement'
 import { drawOffscreen } from './offscreen'
 import { readRegion, type RegionProfile } from './regions'
 
@@ -26,6 +28,8 @@ export interface Observation {
   lacksFonts: boolean
   /** The first line of a diagram that can't be understood. */
   errorLine?: number
+  /** Cells that the words of a text take of its block. */
+  texts: ReadonlyMap<string, number>
   diagrams: ReadonlyMap<string, DiagramInk>
   /** Pixels that formulas take. */
   formulas: ReadonlyMap<string, { width: number; height: number }>
@@ -124,6 +128,7 @@ function readCard(host: HTMLElement, ready: boolean): Observation {
     lacksFonts: [...(document.fonts ?? [])].some(({ status }) => status === 'error'),
     errorLine:
       Number(host.querySelector('[data-diagram-error-line]')?.getAttribute('data-diagram-error-line')) || undefined,
+    texts: found('.card-text', (text) => heightOfText(text).height / gridCell),
     diagrams: found('.card-diagram-picture > svg', (svg) => ({
       ...inkOfDiagram(svg as SVGSVGElement),
       crowded: isCrowded(svg as SVGSVGElement),

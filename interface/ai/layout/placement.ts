@@ -17,21 +17,28 @@ const widestInset = ({ blocks }: Column) => Math.max(0, ...blocks.map(insetOf))
 /** Where the columns of a band lie. A column of nothing but pictures is as wide as they are. */
 export function lanesOf(recipe: Recipe, band: readonly Column[], gap: number): Lane[] | undefined {
   const { w: usable } = usableCells(recipe.orientation)
-  if (band.length === 1) return [{ x: margin, w: usable, blocks: band[0]!.blocks }]
-  const [first, second] = band as [Column, Column]
-  const gutter = gap + widestInset(first) + widestInset(second)
   const own = ({ blocks }: Column) =>
     blocks.every(({ rigid }) => rigid) ? Math.ceil(Math.max(...blocks.map(({ source }) => source.w))) : undefined
-  const ownSecond = own(second)
-  const left =
-    own(first) ?? (ownSecond !== undefined ? usable - gutter - ownSecond : Math.round((usable - gutter) * first.share))
-  const right = usable - gutter - left
-  const tooNarrow = (w: number, column: Column) => w < leastColumn && own(column) === undefined
-  if (tooNarrow(left, first) || tooNarrow(right, second)) return undefined
-  return [
-    { x: margin, w: left, blocks: first.blocks },
-    { x: margin + left + gutter, w: right, blocks: second.blocks },
-  ]
+  const gutters = band.slice(1).map((column, index) => gap + widestInset(band[index]!) + widestInset(column))
+  const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
+  const free = usable - sum(gutters) - sum(band.map((column) => own(column) ?? 0))
+  const shares = sum(band.map((column) => (own(column) === undefined ? column.share : 0)))
+  const last = band.findLastIndex((column) => own(column) === undefined)
+  let x = margin
+  let left = free
+  const lanes: Lane[] = []
+  for (const [index, column] of band.entries()) {
+    const flexible = index === last ? left : Math.round((free * column.share) / shares)
+    const w = own(column) ?? flexible
+    if (own(column) === undefined) {
+      left -= w
+      if (band.length > 1 && w < leastColumn) return undefined
+    }
+    if (x + w > margin + usable + 0.001) return undefined
+    lanes.push({ x, w, blocks: column.blocks })
+    x += w + (gutters[index] ?? 0)
+  }
+  return lanes
 }
 
 /** A rigid block keeps its place between the lines of the grid, as some of its parts can't leave them. */

@@ -1,6 +1,7 @@
 import { gridCell } from '@/document/page'
-import type { CardBundle, CardNode } from '@/document/types'
-import { checkLayoutCandidate } from './candidateCheck'
+import type { CardBundle, CardDocument, CardNode } from '@/document/types'
+import { pageBox } from '@/editor/model/blockGeometry'
+import { checkLayoutCandidate, closeness } from './candidateCheck'
 import type { DiagramInk, Observation } from './observation'
 import { leastLabelPixels } from './surface'
 import type { Candidate, LayoutInput, Problem } from './types'
@@ -8,6 +9,26 @@ import type { Candidate, LayoutInput, Problem } from './types'
 /** How much larger than its own pixels a diagram is drawn in its block. */
 export const scaleOf = ({ w, h }: Pick<CardNode, 'w' | 'h'>, ink: DiagramInk) =>
   Math.min((w * gridCell) / ink.width, (h * gridCell) / ink.height)
+
+/** Blocks of a composed card may reach over each other, as long as the words of none are touched. */
+function coveredWords({ nodes }: CardDocument, { blocks }: LayoutInput, { texts }: Observation): Problem[] {
+  const blockOf = ({ id }: CardNode) => blocks.find(({ nodeIds }) => nodeIds.includes(id))?.id
+  const inked = nodes
+    .filter((node) => !['shape', 'image', 'drawing'].includes(node.type))
+    .map((node) => ({
+      block: blockOf(node),
+      box: { ...pageBox(node), h: Math.min(node.h, texts.get(node.id) ?? node.h) },
+    }))
+  return inked.flatMap((a, index) =>
+    inked.slice(index + 1).flatMap((b): Problem[] => {
+      if (!a.block || !b.block || a.block === b.block) return []
+      const missing = closeness(a.box, b.box, 0)
+      return missing
+        ? [{ code: 'protected_regions_overlap', blocks: [a.block, b.block], deficit: missing * gridCell }]
+        : []
+    }),
+  )
+}
 
 /** What is wrong with an arrangement once it is drawn. */
 export function renderedProblems(
@@ -22,6 +43,7 @@ export function renderedProblems(
     if (type === 'diagram' && place) places.set(id, { ...place, region: seen.diagrams.get(nodeIds[0]!)?.region })
   }
   const problems = checkLayoutCandidate(input, { ...candidate, places })
+  if (input.composed) problems.push(...coveredWords(document, input, seen))
   const nodes = new Map(document.nodes.map((node) => [node.id, node]))
   const least = leastLabelPixels(candidate.orientation)
   for (const { id: block, nodeIds } of input.blocks) {
