@@ -23,6 +23,9 @@ const leastRefinement = 350
 
 /** Cells of height by which texts may differ and still be as good. */
 const fewLines = 4
+
+/** The part of a page that may be filled without looking full. */
+const roomy = 0.8
 /** Pixels in the size of words that make another arrangement worth while. */
 const leastSeen = 2
 
@@ -295,16 +298,16 @@ export class CardSearch {
     }, 0)
     const syllables = [...places.values()].filter(({ sample }) => sample?.wrapMode === 'syllables').length
     const margins = marginsOf(input)
-    const { columns } = pageCells(orientation)
+    const { columns, rows } = pageCells(orientation)
     const misaligned = input.blocks.reduce((sum, { id, lead, panel }) => {
       const { x, w } = places.get(id)!.box
       const margin = panel ? margins.backing : margins.content
       return lead ? sum + Math.abs(x - margin) + Math.abs(columns - margin - x - w) : sum
     }, 0)
     const turned = orientation === input.orientation ? 0 : 1
-    // A line more or less of text matters less than columns that end together.
+    // A line more or less of text matters less than a page that isn't filled down to its last row.
     const texts = height('text')
-    const bottom = Math.max(...[...places.values()].map(({ box }) => box.y + box.h))
+    const bottom = Math.max(roomy * rows, ...[...places.values()].map(({ box }) => box.y + box.h))
     const lines = Math.round(texts / fewLines)
     return [turned, source.debt, height('table'), lines, syllables, misaligned, 2 - gap, bottom, texts, moved]
   }
