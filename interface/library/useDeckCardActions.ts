@@ -26,9 +26,10 @@ export function useDeckCardActions(deck: Ref<DeckView>, selectionGone: () => voi
   }
 
   const makeCover = (card: CardView) =>
-    attempt('Не удалось сделать карточку обложкой', ({ id, title, description }) =>
-      library.edits.updateDeck(id, { title, description, coverCardId: card.id }),
-    )
+    attempt('Не удалось сделать карточку обложкой', (shown) => {
+      const { id, title, description } = shown
+      return library.edits.updateDeck(id, { title, description, coverCardId: card.id }, shown)
+    })
 
   async function remove(card: CardView) {
     if (removingId.value) return

@@ -4,6 +4,7 @@ import type { FolderNode } from '@/material/types'
 import { useUiStore } from '@/shared/ui'
 import { failureText } from './failure'
 import { allFolders } from './folders'
+import { useSaving } from './useSaving'
 
 /** Creating, changing and deleting folders, from the side panel as well as from the dialogs that pick one. */
 export function useFolderEditor(
@@ -15,27 +16,22 @@ export function useFolderEditor(
     open: false,
     folder: undefined as FolderNode | undefined,
     parentId: null as string | null,
-    busy: false,
-    error: '',
   })
+  const saving = useSaving()
 
-  const show = (folder: FolderNode | undefined, parentId: string | null) =>
-    Object.assign(editor, { open: true, folder, parentId, busy: false, error: '' })
+  function show(folder: FolderNode | undefined, parentId: string | null) {
+    saving.reset()
+    Object.assign(editor, { open: true, folder, parentId })
+  }
 
-  async function save(title: string, parentId: string | null) {
-    editor.busy = true
-    editor.error = ''
-    try {
-      if (editor.folder) await library.edits.updateFolder(editor.folder.id, title, parentId)
+  const save = (title: string, parentId: string | null) =>
+    saving.run('Не удалось сохранить папку', async () => {
+      const { folder } = editor
+      if (folder) await library.edits.updateFolder(folder.id, title, parentId, folder)
       else await library.edits.createFolder(title, parentId)
       editor.open = false
       changed.saved(parentId)
-    } catch (error) {
-      editor.error = failureText(error, 'Не удалось сохранить папку')
-    } finally {
-      editor.busy = false
-    }
-  }
+    })
 
   async function remove(folder: FolderNode) {
     const agreed = await ui.askConfirm({
@@ -56,6 +52,7 @@ export function useFolderEditor(
 
   return {
     editor,
+    saving,
     create: (parent: FolderNode | null = null) => show(undefined, parent?.id ?? null),
     edit: (folder: FolderNode) => show(folder, folder.parentId),
     close: () => (editor.open = false),

@@ -19,7 +19,13 @@ interface EditedLibrary {
   mutate(change: Raw, operation?: string): Promise<void>
 }
 
-/** Every change of decks, selections, folders and routes. Cards are changed by the editor. */
+/** What the user left as it was `shown` may have changed since, on another device: it stays as it is `now`. */
+const merged = <T>(chosen: T, shown: T, now: T) => (chosen === shown ? now : chosen)
+
+/**
+ * Every change of decks, selections, folders and routes. Cards are changed by the editor. An edit that a dialog made of
+ * what it had `shown` takes back nothing that other devices did meanwhile.
+ */
 export class LibraryEdits {
   private readonly createdDecks = new Map<string, { id: string; lineId: string }>()
 
@@ -46,16 +52,17 @@ export class LibraryEdits {
     return this.library.getDeck(ids.id)
   }
 
-  async updateDeck(deckRef: string, input: UpdateDeckInput): Promise<DeckView> {
+  async updateDeck(deckRef: string, input: UpdateDeckInput, shown?: DeckView): Promise<DeckView> {
     const deck = await this.library.getDeck(deckRef)
+    const before = shown ?? deck
     await this.library.mutate({
       kind: 'deck',
       action: 'update',
       id: deck.id,
-      title: input.title,
-      description: input.description,
+      title: merged(input.title, before.title, deck.title),
+      description: merged(input.description, before.description, deck.description),
       // The native half moves a deck without a folder to the top of the library.
-      folderId: input.folderId === undefined ? deck.folderId : input.folderId,
+      folderId: input.folderId === undefined ? deck.folderId : merged(input.folderId, before.folderId, deck.folderId),
       ...(deck.kind === 'deck' && input.coverCardId !== undefined && { coverCardId: input.coverCardId }),
     })
     return this.library.getDeck(deck.id)
@@ -71,27 +78,27 @@ export class LibraryEdits {
   }
 
   private async editableSelection(id: string) {
-    const deck = (await this.library.index()).decks.get(id)
+    const index = await this.library.index()
+    const deck = index.decks.get(id)
     if (deck?.kind !== 'selection' || deck.downloadOnly) throw new Error('Подборка недоступна.')
-    return deck
+    return { index, deck }
   }
 
-  /**
-   * Stores what the learner made of the cards that were `shown`; answers null when nothing is left and the selection is
-   * gone. Whatever else came into it or left it meanwhile stays as it is.
-   */
-  async replaceSelectionCards(id: string, shown: string[], chosen: string[]): Promise<DeckView | null> {
-    const { cardIds } = await this.editableSelection(id)
-    const [present, before] = [new Set(cardIds), new Set(shown)]
+  /** Stores what the learner chose; answers null when nothing is left and the selection is gone. */
+  async replaceSelectionCards(id: string, cardIds: string[], shown?: string[]): Promise<DeckView | null> {
+    const { index, deck } = await this.editableSelection(id)
+    const now = new Set(deck.cardIds)
+    // Cards of a deck that is being refreshed are not shown for the moment, so the learner can't have removed them.
+    const before = new Set(shown ?? deck.cardIds.filter((card) => index.cards.has(card)))
     return this.saveMembership(id, [
-      ...chosen.filter((card) => present.has(card) || !before.has(card)),
-      ...cardIds.filter((card) => !before.has(card)),
+      ...cardIds.filter((card) => now.has(card) || !before.has(card)),
+      ...deck.cardIds.filter((card) => !before.has(card)),
     ])
   }
 
   async setSelectionMembership(id: string, cardId: string, include: boolean): Promise<DeckView | null> {
-    const { cardIds } = await this.editableSelection(id)
-    const others = cardIds.filter((card) => card !== cardId)
+    const { deck } = await this.editableSelection(id)
+    const others = deck.cardIds.filter((card) => card !== cardId)
     return this.saveMembership(id, include ? [...others, cardId] : others)
   }
 
@@ -120,9 +127,15 @@ export class LibraryEdits {
     }
   }
 
-  async updateFolder(id: string, title: string, parentId: string | null): Promise<FolderRecord> {
-    await this.library.mutate({ kind: 'folder', action: 'update', id, title, parentId })
-    return { id, title, parentId }
+  async updateFolder(id: string, title: string, parentId: string | null, shown?: FolderRecord): Promise<FolderRecord> {
+    const now = shown && (await this.library.index()).snapshot.folders.find((folder) => folder.id === id)
+    const folder = {
+      id,
+      title: now ? merged(title, shown.title, now.title) : title,
+      parentId: now ? merged(parentId, shown.parentId, now.parentId) : parentId,
+    }
+    await this.library.mutate({ kind: 'folder', action: 'update', ...folder })
+    return folder
   }
 
   async deleteFolder(id: string): Promise<void> {

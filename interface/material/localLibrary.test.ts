@@ -118,18 +118,18 @@ test('keeps the hidden cards of a selection and deletes it only when nothing is 
   library.cards = [card('1', 'a'), card('2', 'a')]
   library.decks = [deck('a'), deck('s', { kind: 'selection', cardIds: ['1', 'hidden', '2'] })]
   const adapter = open()
-  await adapter.edits.replaceSelectionCards('s', ['1', '2'], ['2'])
-  await adapter.edits.replaceSelectionCards('s', ['1', '2'], [])
+  await adapter.edits.replaceSelectionCards('s', ['2'])
+  await adapter.edits.replaceSelectionCards('s', [])
   await adapter.edits.setSelectionMembership('s', '1', false)
   expect(changes().map(({ cardIds }) => cardIds)).toEqual([['2', 'hidden'], ['hidden'], ['hidden', '2']])
   library.decks[1].cardIds = ['1']
   adapter.reads.invalidate()
   expect(await adapter.edits.setSelectionMembership('s', '1', false)).toBeNull()
   expect(changes().at(-1)).toMatchObject({ action: 'delete', id: 's' })
-  await expect(adapter.edits.replaceSelectionCards('a', [], ['1'])).rejects.toThrow('Подборка недоступна.')
+  await expect(adapter.edits.replaceSelectionCards('a', ['1'])).rejects.toThrow('Подборка недоступна.')
 })
 
-test('takes back nothing that another device did to a selection', async () => {
+test('takes back nothing that another device did since a dialog was opened', async () => {
   library.cards = ['1', '2', '3', '4'].map((id) => card(id, 'a'))
   library.decks = [deck('a'), deck('s', { kind: 'selection', cardIds: ['1', '2'] })]
   const adapter = open()
@@ -137,10 +137,22 @@ test('takes back nothing that another device did to a selection', async () => {
   library.decks[1].cardIds = ['2', '3']
   adapter.outdate()
   await adapter.edits.setSelectionMembership('s', '4', true)
-  await adapter.edits.replaceSelectionCards('s', ['1', '2'], ['1', '4'])
+  await adapter.edits.replaceSelectionCards('s', ['1', '4'], ['1', '2'])
   expect(changes().map(({ cardIds }) => cardIds)).toEqual([
     ['2', '3', '4'],
     ['4', '3'],
+  ])
+
+  const shown = await adapter.getDeck('a')
+  const folder = { id: 'f', parentId: null, title: 'Языки' }
+  Object.assign(library.decks[0], { title: 'Другое', folderId: 'f' })
+  library.folders = [{ ...folder, parentId: 'top' }]
+  adapter.outdate()
+  await adapter.edits.updateDeck('a', { title: shown.title, description: 'Новое', folderId: null }, shown)
+  await adapter.edits.updateFolder('f', 'Латынь', null, folder)
+  expect(changes().slice(2)).toMatchObject([
+    { title: 'Другое', description: 'Новое', folderId: 'f' },
+    { title: 'Латынь', parentId: 'top' },
   ])
 })
 
