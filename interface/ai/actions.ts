@@ -441,6 +441,8 @@ export interface OfferedAction {
   /** Something is missing, which `reason` explains. */
   unavailable: boolean
   disabled: boolean
+  /** Was pressed a moment ago. It stays where it is, or the next press would start its neighbour. */
+  starting: boolean
   reason?: string
 }
 
@@ -453,8 +455,8 @@ export function sortActions(offered: readonly OfferedAction[], priced: boolean):
     ...(withText ? [] : groups.text),
     ...(withText ? [...groups.create, ...groups.check] : [...groups.check, ...groups.create]),
   ]
-  const late = ({ unavailable, disabled, price }: OfferedAction) =>
-    Number(unavailable || disabled || (priced && price === undefined))
+  const late = ({ unavailable, disabled, starting, price }: OfferedAction) =>
+    Number(!starting && (unavailable || disabled || (priced && price === undefined)))
   const cost = ({ price }: OfferedAction) => price ?? Number.MAX_VALUE
   return [...offered].sort(
     (a, b) => late(a) - late(b) || cost(a) - cost(b) || order.indexOf(a.action) - order.indexOf(b.action),

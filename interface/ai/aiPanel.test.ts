@@ -187,6 +187,11 @@ test('answers about a deleted card keep nothing that could be applied', async ()
   await panel.refresh()
   expect(panel.availabilityError).toBe('Карточка удалена. Применение недоступно')
   expect(panel.operations[0]).toMatchObject({ suggestions: [], content_unavailable_reason: 'target_unavailable' })
+
+  answers['GET /ai/availability'] = () => ({ data: availability() })
+  answers['GET /ai/operations/1'] = () => ({ data: done })
+  await panel.refresh()
+  await vi.waitFor(() => expect(panel.candidatesFor(panel.operations[0]!)).toHaveLength(1))
 })
 
 test('a card that changed meanwhile takes no answer', async () => {

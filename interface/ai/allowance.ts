@@ -1,6 +1,6 @@
 import { aiActions, fitsContext, sortActions, type AiAction, type OfferedAction } from './actions'
 import type { AiPanelStore } from './aiPanel'
-import { actionContextOf } from './launch'
+import { actionContextOf, alreadyStarting } from './launch'
 import { aiMessage } from './messages'
 import type { Allowance } from './types'
 
@@ -85,6 +85,7 @@ export function offeredActions(panel: AiPanelStore): OfferedAction[] {
       action,
       price: priceOf(panel, action),
       unavailable: !!refusal || unready || unmarked || uncovered || unlinked,
+      starting: blocked === alreadyStarting,
       disabled: !offline && (!!blocked || !!panel.availabilityError),
       reason:
         blocked ||

@@ -39,6 +39,7 @@ export function useAvailability(core: Core, held: HeldOperations, changed: () =>
       )
       if (!isCurrent(integration, key)) return undefined
       record(answer.admission)
+      if (answer.target) held.recallTarget(answer.target)
       availability.value = withLinkPrice(answer, availability.value)
       error.value = ''
       changed()

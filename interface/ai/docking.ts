@@ -71,7 +71,7 @@ export function useDocking(storage: AiStorage) {
     window.removeEventListener('resize', measure)
   })
 
-  const canDock = computed(() => available.value >= panelWidths.least)
+  const canDock = computed(() => dockHost.value !== null && available.value >= panelWidths.least)
   const isDocked = computed(() => docked.value && canDock.value)
   const limits = computed(() => {
     const most = Math.min(isDocked.value ? available.value : viewport.value, panelWidths.most)

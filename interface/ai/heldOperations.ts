@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import { onePerKey, statusOf, type Core } from './core'
-import { isIncomplete, mergeOperation, withoutTarget } from './operations'
+import { isIncomplete, mergeOperation, sameTarget, withoutTarget } from './operations'
 import { isActive, type Admission, type AiOperation, type AiTarget } from './types'
 
 export const statusErrorText = 'Не удалось получить статус. Это не означает остановку операции.'
@@ -143,6 +143,22 @@ export function holdOperations(core: Core, on: { merged(operation: AiOperation):
     if (finished) on.finished()
   }
 
+  let gone: AiTarget | undefined
+
+  function forgetTarget(target: AiTarget) {
+    gone = target
+    list.value = withoutTarget(list.value, target)
+  }
+
+  /** A card that was taken for deleted is there after all: its answers are read again. */
+  function recallTarget(target: AiTarget) {
+    if (!sameTarget(gone, target)) return
+    gone = undefined
+    const ids = list.value.filter((each) => sameTarget(each.target, target)).map(({ id }) => id)
+    list.value = list.value.filter(({ id }) => !ids.includes(id))
+    for (const id of ids) void reload(id)
+  }
+
   return {
     list,
     announced,
@@ -159,7 +175,8 @@ export function holdOperations(core: Core, on: { merged(operation: AiOperation):
       removed.add(id)
       drop(id)
     },
-    forgetTarget: (target: AiTarget) => (list.value = withoutTarget(list.value, target)),
+    forgetTarget,
+    recallTarget,
     moment: () => moment,
     changedSince,
     admissionReader,

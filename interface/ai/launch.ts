@@ -23,6 +23,7 @@ import type {
 
 const noRight = 'Нет права на использование AI для этой цели.'
 const fewUnits = 'Недостаточно AI-единиц для этого действия.'
+export const alreadyStarting = 'Это действие уже запускается.'
 const sourceClosed = 'Откройте исходную цель.'
 
 export type AskConfirm = (question: string) => Promise<boolean>
@@ -94,7 +95,7 @@ export function useLaunching(core: Core, { held, access, starts, loading, draft:
         (!!operation.target?.card_id &&
           operation.target.card_id === integration.target.card_id &&
           (operation.target.node_id ?? null) === (integration.target.node_id ?? null)))
-    if (underWay.value.some(same)) return 'Это действие уже запускается.'
+    if (underWay.value.some(same)) return alreadyStarting
     if (repeatOf) {
       const problem = repeatProblem(action, repeatOf, integration, target)
       if (problem) return problem

@@ -304,6 +304,16 @@ test.each(['before', 'after'] as const)(
   },
 )
 
+test('links of the panel lead away from a card that is open, and the panel comes along', async () => {
+  await makeCard()
+  await openCard()
+  await openPanel()
+  await ask('Предложи вопрос')
+  await app.click('[aria-label="Помощь по AI Сорвела"]')
+  await app.until(() => document.body.innerText.includes('Помощник при создании карточек'))
+  await app.until(() => document.querySelector('.ai-layer--docked') && !document.querySelector('.modal-overlay'))
+})
+
 test('a text too long for any page is offered shorter, and comes back with one step', async () => {
   const text = 'Столица не велика. ' + 'Лес шумит над холодной водой фьорда, и лодки стоят у берега. '.repeat(38)
   await makeCard(16, `<p>${text.trim()}</p>`)
