@@ -169,8 +169,10 @@ export class CardSearch {
   }
 
   private async measure(questions: readonly Question[], rewraps?: boolean) {
-    this.run.log.stats.samples += questions.length
-    await this.measurements.prepare(questions, rewraps)
+    const { stats } = this.run.log
+    const drawn = await this.measurements.prepare(questions, rewraps)
+    stats.samples += drawn
+    stats.cacheHits += Math.max(0, questions.length - drawn)
   }
 
   private async corrected(gap: number, rewraps?: boolean, keepsSmallLabels?: boolean) {

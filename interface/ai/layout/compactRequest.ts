@@ -13,6 +13,8 @@ export interface Compaction {
   status: 'requested' | 'admin_rework_recommended' | 'preflight-refused'
   reason?: Refusal
   request?: CompactRequest
+  /** On which pages everything but texts has room, and how much of their height the texts would get. */
+  fit: { objectFitOrientations: Orientation[]; fitBudget: number | null }
 }
 type Refusal = 'non_text_fit_not_confirmed' | 'requires_deep_rework' | 'no_bounded_local_task'
 
@@ -31,11 +33,14 @@ export interface Need {
   faulty: boolean
 }
 
+const sum = (parts: readonly Need[]) => parts.reduce((total, { h }) => total + h, 0)
+const roomForTexts = (needs: readonly Need[], height: number) =>
+  height - sum(needs.filter(({ type }) => type !== 'text')) - gap * (needs.length - 1)
+
 /** Which texts have to give how much of their height for everything to stand below one another in `height` cells. */
 export function sharesOf(needs: readonly Need[], height: number): Map<string, number> | Refusal {
-  const sum = (parts: readonly Need[]) => parts.reduce((total, { h }) => total + h, 0)
   const texts = needs.filter(({ type }) => type === 'text')
-  const forTexts = height - sum(needs.filter(({ type }) => type !== 'text')) - gap * (needs.length - 1)
+  const forTexts = roomForTexts(needs, height)
   if (forTexts <= 0 || forTexts >= sum(texts)) return 'non_text_fit_not_confirmed'
   if (forTexts / sum(texts) < compactLimits.min_fit_ratio) return 'requires_deep_rework'
   const chosen = texts
@@ -55,7 +60,8 @@ export async function prepareCompaction(
 ): Promise<Compaction> {
   const { document } = bundle
   const input = buildLayoutInput(bundle, { orientation })
-  const rework = (reason: Refusal): Compaction => ({ status: 'admin_rework_recommended', reason })
+  const fit: Compaction['fit'] = { objectFitOrientations: [], fitBudget: null }
+  const rework = (reason: Refusal): Compaction => ({ status: 'admin_rework_recommended', reason, fit })
   // What can't move leaves no column whose height could be told.
   if (input.composed || input.blocks.some(({ locked }) => locked)) return rework('non_text_fit_not_confirmed')
   const seen = await observe(bundle, signal)
@@ -88,6 +94,9 @@ export async function prepareCompaction(
   for (const page of input.surfaces) {
     const needs = needsOn(page)
     if (!needs) continue
+    const ratio = roomForTexts(needs, usableCells(page).h) / sum(needs.filter(({ type }) => type === 'text'))
+    if (ratio > 0) fit.objectFitOrientations.push(page)
+    if (ratio > 0 && ratio < 1) fit.fitBudget = Math.max(fit.fitBudget ?? 0, ratio)
     const shares = sharesOf(needs, usableCells(page).h)
     if (typeof shares === 'string') {
       if (shares !== 'non_text_fit_not_confirmed') refusal = shares
@@ -142,11 +151,12 @@ export async function prepareCompaction(
     const sample = alone.get(kept[index]!, 0)
     return sample?.fits && sample.h <= target.maxHeight!
   })
-  if (!fits) return { status: 'preflight-refused' }
+  if (!fits) return { status: 'preflight-refused', fit }
 
   const documentHash = layoutHash(document)
   return {
     status: 'requested',
+    fit,
     request: {
       format: 'card-smart-layout-request',
       version: 2,

@@ -177,8 +177,8 @@ export class Measurements {
     return this.known.get(sampleKey({ node, w }))
   }
 
-  /** All at once: waiting for a drawing takes longer than drawing. */
-  async prepare(questions: readonly Question[], rewraps = false): Promise<void> {
+  /** All at once: waiting for a drawing takes longer than drawing. Answers how many were drawn. */
+  async prepare(questions: readonly Question[], rewraps = false): Promise<number> {
     const drawn = new Set(['text', 'table', 'code'])
     const all = new Map(
       questions.filter(({ node }) => drawn.has(node.type)).map((question) => [sampleKey(question), question]),
@@ -199,6 +199,7 @@ export class Measurements {
       const key = sampleKey(others[index]!)
       if (sample.fits && (sample.h < this.known.get(key)!.h || !this.known.get(key)!.fits)) this.known.set(key, sample)
     })
+    return missing.length + others.length
   }
 
   private async draw(questions: readonly Question[]): Promise<Sample[]> {

@@ -75,8 +75,6 @@ export const evidenceOf = async (bundle: CardBundle): Promise<Evidence> =>
 /** The narrowest gap and broken words only where nothing else fits. */
 const phases: Phase[] = [{ gap: 2 }, { gap: 1 }, { gap: 1, rewraps: true }]
 
-const deadline = 'layout_work_deadline'
-
 /**
  * Looks for an arrangement of the card's blocks that fits its page and can be read, with long paragraphs in parts where
  * there is room for that. The card itself stays as it is.
@@ -84,14 +82,15 @@ const deadline = 'layout_work_deadline'
 export async function runCardLayout(bundle: CardBundle, options: LayoutOptions = {}): Promise<CardLayout> {
   const input = buildLayoutInput(bundle, options)
   const { signal, budget = newBudget() } = options
+  const original = await observe(bundle, signal)
   const work = new AbortController()
   const cancel = () => work.abort(signal!.reason)
   if (signal?.aborted) cancel()
   signal?.addEventListener('abort', cancel)
   const timeLeft = () => budget.end - performance.now()
-  const timer = setTimeout(() => work.abort(new Error(deadline)), Math.max(0, timeLeft()))
+  const timer = setTimeout(() => work.abort(new Error('layout_work_deadline')), Math.max(0, timeLeft()))
   try {
-    return await new LayoutRun(bundle, input, options, work.signal, timeLeft).result()
+    return await new LayoutRun(bundle, input, options, original, work.signal, timeLeft).result()
   } finally {
     clearTimeout(timer)
     signal?.removeEventListener('abort', cancel)
@@ -102,6 +101,7 @@ class LayoutRun {
   private readonly log = new LayoutLog()
   private readonly drawings = new Map<string, Observation>()
   private run!: Run
+  private best?: Arrangement
   private comfortable = false
   private passed = false
 
@@ -109,13 +109,16 @@ class LayoutRun {
     private readonly bundle: CardBundle,
     private readonly input: LayoutInput,
     private readonly options: LayoutOptions,
+    private readonly original: Observation,
     private readonly signal: AbortSignal,
     private readonly timeLeft: () => number,
-  ) {}
+  ) {
+    this.drawings.set(layoutHash(bundle.document), original)
+  }
 
   async result(): Promise<CardLayout> {
     const { document } = this.bundle
-    const original = await this.observe(document)
+    const { original } = this
     const faultsAt = (gap: number) =>
       renderedProblems(this.bundle, this.input, sourceCandidate(this.input, gap), original)
     const baseline = evidenceFrom(this.bundle, this.input, original)
@@ -142,8 +145,9 @@ class LayoutRun {
     try {
       found = this.passed ? await this.structured(original) : await this.search(original)
     } catch (failure) {
-      // What was found by then is as good as ever.
-      if (this.timeLeft() > 0 || this.options.signal?.aborted) throw failure
+      if (!this.signal.aborted || this.options.signal?.aborted) throw failure
+      // The time is over. What was found by then is as good as ever.
+      found = this.best
     }
     if (found) return this.answer('fitted', { found })
     if (this.passed) return this.answer('unchanged')
@@ -228,7 +232,9 @@ class LayoutRun {
     const enlarged: Arrangement[] = []
     for (const search of [searches.at(-1)!, ...(compact ? [compact] : [])]) {
       const found = await search.enlargeDiagrams()
-      if (found) enlarged.push(found)
+      if (!found) continue
+      enlarged.push(found)
+      this.best ??= found
     }
     return enlarged.sort((a, b) => byScore(a.score, b.score))[0]
   }
@@ -239,7 +245,7 @@ class LayoutRun {
     for (const search of searches) {
       if (this.timeLeft() < 0) break
       const found = await search.arrange(phase)
-      if (found && (!best || byScore(found.score, best.score) < 0)) best = found
+      if (found && (!best || byScore(found.score, best.score) < 0)) best = this.best = found
       if (best && !best.score[0]) break
     }
     this.log.phases.push({ gap: phase.gap, rewraps: !!phase.rewraps, selected: !!best })
@@ -267,7 +273,8 @@ class LayoutRun {
     const structure = textSources(bundle.document)
     const planned = addedStructure(bundle.document, structure[0]!.document)
     const document = found?.document ?? (status === 'unchanged' ? bundle.document : null)
-    const { request, ...outcome } = compaction ?? {}
+    const { request, reason } = compaction ?? {}
+    if (compaction) Object.assign(log.stats, compaction.fit)
     const stopped = status === 'fast_search_stopped'
     const remaining = partial?.evidence.problems ?? baseline.problems
     const readable = remaining.every(isSmallLabel) ? 'diagram_readability' : 'text_height'
@@ -295,7 +302,7 @@ class LayoutRun {
         baseline: { passed: this.passed, comfortable: this.comfortable, diagnostics: baseline.problems },
         baselineEvidence: baseline,
         partial: partial ? { attemptId: partial.attemptId, needsManualReview: true, evidence: partial.evidence } : null,
-        compaction: compaction ? { status: compaction.status, ...outcome } : null,
+        compaction: compaction ? { status: compaction.status, reason } : null,
         textStructure: { ...planned, remainingDebt: found?.debt ?? structure.at(-1)!.debt },
       }),
     }
