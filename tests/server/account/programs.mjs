@@ -276,7 +276,10 @@ function writeNote({ service, workspace, envelope }) {
     return applied(revision)
   }
 
-  const { bundle, assetRefs, extras } = acceptCard({ service, workspace }, id, payload, known?.data)
+  // Devices don't send back what a note is about.
+  const { assignment = null } = known?.data.bundle ?? {}
+  const sent = { ...payload, bundle: { assignment, ...payload.bundle } }
+  const { bundle, assetRefs, extras } = acceptCard({ service, workspace }, id, sent, known?.data)
   const place = { cardKey: id, createdAt: service.now(), linksVersion: 1, sortOrder: home.all('card', deckId).length }
   const free = { protectedCard: false, protectedRecallIds: [], protectedQuizIds: [] }
   const card = home.record({

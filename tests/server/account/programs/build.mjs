@@ -81,7 +81,7 @@ function makeCard(id, deckId, content, color) {
   const document = page(content, color)
   const aspects = requirements?.map((requirement, at) => ({ key: `aspect_${at + 1}`, requirement }))
   const assignment = aspects ? { version: 2, aspects, sources: [] } : null
-  const parts = { document, meta, assignment, assets: [], recallItems, quizzes }
+  const parts = { description: '', document, meta, assignment, assets: [], recallItems, quizzes }
   const bundle = { id: entity.id, deckId, title, contentVersion: 1, ...parts }
   return { ...entity, data: { cardKey: entity.id, linksVersion: 1, bundle, assetRefs: [] } }
 }
