@@ -26,6 +26,8 @@ const app = await App.start({ data: process.env.DATA && resolve(process.env.DATA
 try {
   if (server) await app.invoke('session_login', { email: 'anna@example.org', password: 'secret' })
   await app.until(() => document.readyState === 'complete' && document.body.innerText.trim() !== '')
+  // The window learns of the account a moment later.
+  if (server) await app.until(() => !document.body.innerText.includes('Войти в аккаунт'))
   if (steps) await (await load(steps)).default(app, server)
   await setTimeout(300) // transitions
   if (screen) await app.screenshot(screen)
