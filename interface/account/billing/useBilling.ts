@@ -44,9 +44,9 @@ export function useBilling() {
     const ui = useUiStore()
     try {
       const current = await refresh()
-      if (!current || !isOffered(current, selection)) {
-        ui.showToast('Этот вариант оплаты больше недоступен.', 'error')
-      } else await website.billing(selection)
+      if (!current) throw new Error('the server is out of reach')
+      if (isOffered(current, selection)) await website.billing(selection)
+      else ui.showToast('Этот вариант оплаты больше недоступен.', 'error')
     } catch {
       ui.showToast('Не удалось открыть страницу оплаты в браузере.', 'error')
     } finally {
