@@ -80,7 +80,11 @@ function withProgress(route: ProgramRoute, study: ProgramRun | null): ProgramRou
       ? { ...step, steps: step.steps?.map((part) => ({ ...part, status: statusOf(part.section_key, part.status) })) }
       : step,
   )
-  return { ...route, steps }
+  const { primary_action: action } = route
+  const section = study?.sections.find(({ id }) => id === study.progress_section_id)
+  // The action is as old as the last pause; since then the learner has come to another part of the topic.
+  const isOwn = section && action?.target.program_study_run_id === study?.id
+  return { ...route, steps, primary_action: isOwn ? { ...action!, context: section.title } : action }
 }
 
 function routeView(state: ProgramState): ProgramRouteView | null {

@@ -58,7 +58,7 @@ export function topicsOf(step: ProgramStep): Topic[] {
     const isSkipped = isDone && statuses.every((status) => status !== 'completed')
     const status = isSkipped
       ? 'skipped'
-      : isDone
+      : isDone || step.status === 'completed'
         ? 'completed'
         : (statuses.find((each) => active.has(each)) ?? 'locked')
     const recovery = steps.find((each) => each.recovery_action)?.recovery_action ?? null
@@ -71,7 +71,13 @@ export function topicsOf(step: ProgramStep): Topic[] {
   return topics
 }
 
-export const currentModule = ({ steps, cycle }: ProgramRoute) =>
+/** The module that the next action is about, which may be ahead of the one that was studied last. */
+export const currentModule = ({
+  steps,
+  cycle,
+  primary_action: action,
+}: Pick<ProgramRoute, 'steps' | 'cycle' | 'primary_action'>) =>
+  steps.find(({ id }) => id === action?.target.module_id) ??
   steps.find(({ kind, order }) => kind === 'module' && order === cycle.current_module_order)
 
 /** Where the learner is: names of the module and the section, as far as there are any, and what is done there. */

@@ -13,7 +13,13 @@ export function usePrograms() {
 }
 
 /** Opens the screens that the actions of a program lead to. */
-export function useProgramActions(id: () => string, route: () => ProgramRouteView | null, reload: () => unknown) {
+export function useProgramActions(
+  id: () => string,
+  route: () => ProgramRouteView | null,
+  reload: () => unknown,
+  /** The screen, once read again, says by itself what went wrong. */
+  isExplained: () => boolean = () => false,
+) {
   const programs = usePrograms()
   const router = useRouter()
   const ui = useUiStore()
@@ -49,9 +55,9 @@ export function useProgramActions(id: () => string, route: () => ProgramRouteVie
     try {
       await work()
     } catch (error) {
-      const text = errorMessage(error, fallback)
-      ui.showToast(text, text === waitMessage ? 'info' : 'error', 5000)
       await reload()
+      const text = errorMessage(error, fallback)
+      if (!isExplained()) ui.showToast(text, text === waitMessage ? 'info' : 'error', 5000)
     } finally {
       busy.value = false
     }
