@@ -12,6 +12,20 @@ export function usePrograms() {
   return programs
 }
 
+const isRefreshing = (error: unknown) => errorCode(error) === 'program_refreshing'
+const PATIENCE = 15_000
+
+/** While the program's next version comes in, nothing can be done with it. Nothing was done either, so it is tried again. */
+async function onceRefreshed(work: () => Promise<unknown>) {
+  for (const end = Date.now() + PATIENCE; ; await new Promise((done) => setTimeout(done, 300))) {
+    try {
+      return await work()
+    } catch (error) {
+      if (!isRefreshing(error) || Date.now() > end) throw error
+    }
+  }
+}
+
 /** Opens the screens that the actions of a program lead to. */
 export function useProgramActions(
   id: () => string,
@@ -53,7 +67,7 @@ export function useProgramActions(
     if (busy.value) return
     busy.value = true
     try {
-      await work()
+      await onceRefreshed(work)
     } catch (error) {
       await reload()
       const text = errorMessage(error, fallback)
@@ -108,7 +122,7 @@ export function useProgramRead<T>(
       error.value = ''
     } catch (failure) {
       // Its next version is on the way: what is shown holds until it has come.
-      const holds = background && value.value !== null && errorCode(failure) === 'program_refreshing'
+      const holds = background && value.value !== null && isRefreshing(failure)
       if (mine !== newest || holds) return
       value.value = null
       error.value = errorMessage(failure, fallback)

@@ -74,3 +74,23 @@ test('a module that is updated under its learner begins anew', { timeout: 240_00
   await app.click('text=Начать')
   await learnUntil('Программа завершена')
 })
+
+test('a deck of a program leaves the device, and comes back to go on', { timeout: 120_000 }, async () => {
+  await open()
+  await app.click('text=Начать')
+  const deck = 'Память и повторение'
+  const act = async (action: string) => {
+    await app.click('text=Колоды')
+    await app.click(`[aria-label="Действия: ${deck}"]`)
+    await app.click(`text=${action}`)
+  }
+  const route = async () => {
+    await app.click('text=Маршрут изучения')
+    return app.text('.program-now')
+  }
+  await act('Удалить с устройства')
+  await app.click('.app-dialog .btn-danger')
+  await expect.poll(route, { timeout: 20_000 }).toContain('Материалы модуля отсутствуют на устройстве')
+  await act('Скачать на устройство')
+  await expect.poll(route, { timeout: 30_000 }).toContain('Начать')
+})
