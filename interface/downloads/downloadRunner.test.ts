@@ -1,15 +1,12 @@
 import { beforeEach, expect, it } from 'vitest'
 import type { LocalThumbnails } from '@/material/thumbnails'
-import type { Send } from '@/sync/requests'
+import { answering, failure, inTurn, type Answers, type Asked } from '@/sync/testAnswers'
 import { DownloadRunner } from './downloadRunner'
 import { DownloadThumbnails } from './downloadThumbnails'
 
-type Answers = Record<string, unknown>
-type Request = { type: string } & Record<string, any>
-
 let online: boolean
 let now: number
-let log: Request[]
+let log: Asked[]
 
 beforeEach(() => {
   online = true
@@ -24,13 +21,6 @@ const root = (id: string, more: object = {}) => ({
 })
 const ready = (id: string) => root(id, { state: 'ready', checksum: 'sum', verifiedCursor: 'v', thumbnailsComplete: 1 })
 const list = (...items: object[]) => ({ items, expected: [], excluded: [], editable: [], onlineIds: [], protected: [] })
-const failure = (code: string) => () => Promise.reject({ code, message: code })
-const inTurn =
-  (...answers: unknown[]) =>
-  (request: Request) => {
-    const answer = answers.length > 1 ? answers.shift() : answers[0]
-    return typeof answer === 'function' ? answer(request) : answer
-  }
 const page = { snapshotToken: 't', cursor: 's', offset: 3, hasMore: false, manifest: { checksum: 'new' } }
 const current = { decision: 'current', cursor: 'c' }
 
@@ -43,12 +33,7 @@ function start(answers: Answers) {
     ...{ write_asset: null, activate: null, record_verification: null, retry_downloads: null, set_offline: null },
     ...answers,
   }
-  const send: Send = async (request) => {
-    log.push(request)
-    if (!(request.type in known)) throw new Error(`Unexpected ${request.type}`)
-    const answer = known[request.type]
-    return (typeof answer === 'function' ? answer(request) : answer) as never
-  }
+  const send = answering(known, (request) => log.push(request))
   const thumbnails = {
     enqueue: <T>(task: () => Promise<T>) => task(),
     save: async (target: object, image?: object) => void log.push({ type: 'save', target, image }),

@@ -1,9 +1,6 @@
 import { expect, it } from 'vitest'
 import { SyncExchange, type ExchangeHost } from './exchange'
-import type { Send } from './requests'
-
-type Answer = unknown | ((request: any) => unknown)
-type Answers = Record<string, Answer>
+import { answering, failure, inTurn, type Answers } from './testAnswers'
 
 const synchronised = { cursor: 'c1', needsSnapshot: false, projections: { card: 1, deck: 1 }, pending: 0, conflicts: 0 }
 const handshake = {
@@ -17,16 +14,6 @@ const image = (assetId: string) => ({ assetId, bytesHash: `hash ${assetId}` })
 const operation = (operationId: string, assetRefs?: object[]) => ({
   ...{ operationId, assetRefs, envelope: '{}', fingerprint: `f ${operationId}` },
 })
-const failure = (code: string) => () => Promise.reject({ code, message: code })
-
-/** Answers one after another; the last one for good. */
-const inTurn =
-  (...answers: Answer[]) =>
-  (request: unknown) => {
-    const answer = answers.length > 1 ? answers.shift() : answers[0]
-    return typeof answer === 'function' ? answer(request) : answer
-  }
-
 /** A library and a server that have nothing new, apart from the given answers; `log` has what they were asked. */
 function between(answers: Answers = {}, host: Partial<ExchangeHost> = {}) {
   const log: any[] = []
@@ -48,12 +35,7 @@ function between(answers: Answers = {}, host: Partial<ExchangeHost> = {}) {
       return typeof answer === 'function' ? answer(request) : answer
     },
   }
-  const send: Send = async (request) => {
-    log.push(request)
-    if (!(request.type in known)) throw new Error(`Unexpected ${request.type}`)
-    const answer = known[request.type]
-    return (typeof answer === 'function' ? answer(request) : answer) as never
-  }
+  const send = answering(known, (request) => log.push(request))
   const statuses: string[] = []
   const exchange = new SyncExchange({
     local: send,
