@@ -20,4 +20,4 @@ export const receiptProblem = (code: string | null) =>
 
 /** For a screen whose work is no longer the program's: says why, when the server has refused what was done here. */
 export const notCurrent = ({ refused }: { refused?: string | null }, otherwise: string) =>
-  new Error(refused ? receiptProblem(refused) : otherwise)
+  Object.assign(new Error(refused ? receiptProblem(refused) : otherwise), { code: 'program_step_over' })

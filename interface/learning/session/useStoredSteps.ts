@@ -4,8 +4,12 @@ import type { ToastType } from '@/shared/ui'
 import { LearningRouteUpdated } from '../learningRouteUpdated'
 import { useSlow } from './useSlow'
 
-/** The learner may no longer study the material: what the screen still shows would mislead. */
-const closing = ['local_forbidden', 'learning_changes_pending']
+/** Nothing more can be done here: what the screen still shows would mislead. */
+const closing: Record<string, string> = {
+  local_forbidden: 'Учебные данные недоступны',
+  learning_changes_pending: 'Учебные данные недоступны',
+  program_step_over: 'Программа изменилась',
+}
 
 /**
  * What a study run and a test have in common: every step is stored before it is shown, one at a time, and an answer that
@@ -120,11 +124,11 @@ export function useStoredSteps<View>(
     } catch (failure) {
       if (!isHere()) return
       if (failure instanceof LearningRouteUpdated) update.value = failure
-      else if (closing.includes(errorCode(failure) ?? '')) {
-        view.value = null
-        errorTitle.value = 'Учебные данные недоступны'
-        error.value = errorMessage(failure)
-      }
+      const title = closing[errorCode(failure) ?? '']
+      if (!title) return
+      view.value = null
+      errorTitle.value = title
+      error.value = errorMessage(failure)
     }
   }
 
