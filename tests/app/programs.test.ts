@@ -27,7 +27,7 @@ const press = () =>
     if (option && !page.querySelector('.quiz__option input:checked')) option.click()
     const buttons = [...page.querySelectorAll<HTMLButtonElement>('button:not(:disabled)')]
     const ways =
-      /^(Ответить|Следующий|Посмотреть|Завершить|Пропустить|Открыть инт|Показать|Хорошо|Дальше|Начать|Перейти|Продолжить)/
+      /^(Ответить|Следующий|Посмотреть|Завершить(?! по тесту)|Пропустить|Проверить карт|Открыть инт|Показать|Хорошо|Дальше|Начать|Перейти|Продолжить)/
     const next =
       buttons.find((button) => ways.test(button.textContent!.trim())) ??
       page.querySelector<HTMLButtonElement>('.session-arrow--next:not(:disabled)')
@@ -39,25 +39,32 @@ const learnUntil = (heading: string) => expect.poll(press, { timeout: 100_000, i
 const waiting = () =>
   app.sql("SELECT count(*) FROM local_outbox WHERE entity_kind='program_learning' AND sync_receipt IS NULL")
 
-async function open() {
+async function open(title = program) {
   await app.invoke('session_login', { email: 'anna@example.org', password: 'secret' })
   await network('online')
-  const ready = "SELECT count(*) FROM local_deck_downloads WHERE root_kind='program' AND thumbnails_complete=1"
+  const ready = "SELECT min(thumbnails_complete) FROM local_deck_downloads WHERE root_kind='program'"
   await expect.poll(() => app.sql(ready), { timeout: 60_000 }).toEqual(['1'])
-  await app.click(`text=${program}`)
+  await app.click(`text=${title}`)
+}
+
+async function disconnect() {
+  server.faults.push({ match: '*', times: 0, drop: 'before' })
+  await network('online') // looks for the server, and finds none
+}
+async function connect() {
+  server.faults.length = 0
+  await network('online')
 }
 
 test('a learner goes through a program, half of it without the server', { timeout: 240_000 }, async () => {
   await open()
   await learnUntil('Изучение темы завершено')
 
-  server.faults.push({ match: '*', times: 0, drop: 'before' })
-  await network('online') // looks for the server, and finds none
+  await disconnect()
   await learnUntil('Работа с конспектом завершена')
   expect(Number(waiting())).toBeGreaterThan(0)
 
-  server.faults.length = 0
-  await network('online')
+  await connect()
   await expect.poll(waiting, { timeout: 30_000 }).toEqual(['0'])
   await learnUntil('Программа завершена')
   const refused = "SELECT sync_receipt FROM local_outbox WHERE json_extract(sync_receipt,'$.status')!='applied'"
@@ -73,6 +80,29 @@ test('a module that is updated under its learner begins anew', { timeout: 240_00
   await expect.poll(() => press().then(dialog), { timeout: 30_000, interval: 250 }).toBe('Модуль обновлён')
   await app.click('text=Начать')
   await learnUntil('Программа завершена')
+})
+
+test('a learner hears why the server refused what was done offline, and goes on', { timeout: 240_000 }, async () => {
+  await open()
+  await disconnect()
+  await learnUntil('Узнать и вспомнить')
+  await server.do.renewProgram!(id)
+  await connect()
+  await expect.poll(() => app.text(), { timeout: 30_000 }).toContain('Материалы программы изменились.')
+  await app.click('text=На страницу программы')
+  await expect.poll(() => app.text()).toContain('Последние шаги с этого устройства в неё не вошли')
+  await learnUntil('Изучение темы завершено')
+})
+
+test('the AI grades the notes beside the final test, once more after a failure', { timeout: 240_000 }, async () => {
+  server.do.program!('moon')
+  await open('Луна рядом с нами')
+  await learnUntil('Работа с конспектом завершена')
+  server.do.failAi!()
+  await learnUntil('Тест завершён')
+  await app.click('text=Повторить проверку')
+  await expect.poll(() => app.text(), { timeout: 30_000 }).toContain('Программа завершена')
+  expect(await app.text('.program-result')).toMatch(/Конспект\s+3,0/)
 })
 
 test('a deck of a program leaves the device, and comes back to go on', { timeout: 120_000 }, async () => {
