@@ -1,5 +1,6 @@
 import { newEntityId, newOperationId } from '@/desktop/identifiers'
 import type { LibraryIndex } from './libraryIndex'
+import { merged, mergedRoute } from './merged'
 import type { Raw } from './records'
 import { routeStructure } from './routes'
 import type {
@@ -16,11 +17,9 @@ import type {
 interface EditedLibrary {
   index(): Promise<LibraryIndex>
   getDeck(deckRef: string): Promise<DeckView>
+  getDeckStudy(deckId: string): Promise<{ routes: StudyRoute[] }>
   mutate(change: Raw, operation?: string): Promise<void>
 }
-
-/** What the user left as it was `shown` may have changed since, on another device: it stays as it is `now`. */
-const merged = <T>(chosen: T, shown: T, now: T) => (chosen === shown ? now : chosen)
 
 /**
  * Every change of decks, selections, folders and routes. Cards are changed by the editor. An edit that a dialog made of
@@ -142,14 +141,16 @@ export class LibraryEdits {
     await this.library.mutate({ kind: 'folder', action: 'delete', id })
   }
 
-  async saveRoute(deckId: string, input: RouteInput, existing?: StudyRoute): Promise<void> {
+  async saveRoute(deckId: string, input: RouteInput, shown?: StudyRoute): Promise<void> {
     const members = (await this.library.index()).members(deckId)
+    const { routes } = shown ? await this.library.getDeckStudy(deckId) : { routes: [] }
+    const existing = routes.find(({ id }) => id === shown?.id) ?? shown
     await this.library.mutate({
       kind: 'route',
       action: existing ? 'update' : 'create',
       id: existing?.id ?? newEntityId(),
       deckId,
-      structure: routeStructure(input, members, existing),
+      structure: routeStructure(shown && existing ? mergedRoute(input, shown, existing) : input, members, existing),
     })
   }
 

@@ -224,6 +224,36 @@ test('counts the quizzes of a route, a short test taking three of each section',
   })
 })
 
+test('saving a route keeps what another device changed in it while its dialog was open', async () => {
+  library.decks = [deck('a')]
+  library.cards = ['1', '2', '3', '4', '5'].map((id) => card(id, 'a'))
+  const section = (id: string, cards: string, title = id) => ({
+    id,
+    title,
+    items: [...cards].map((cardId) => ({ id: `item-${cardId}`, cardId })),
+  })
+  const store = (title: string, sections: Raw[]) =>
+    (library.routes = [{ id: 'r', deckId: 'a', revision: 1, isDefault: 0, structure: { title, sections } }])
+  store('Путь', [section('x', '123'), section('y', '4'), section('z', '')])
+  const adapter = open()
+  const shown = (await adapter.getDeckStudy('a')).routes.find(({ id }) => id === 'r')!
+
+  store('Путь', [section('new', '5'), section('y', '42', 'Игрек'), section('x', '13')])
+  adapter.reads.invalidate()
+  const chosen = (id: string, cards: string) => ({ sectionId: id, title: id, description: null, cardIds: [...cards] })
+  const sections = [chosen('x', '12'), chosen('y', '43'), chosen('z', '')]
+  await adapter.edits.saveRoute('a', { title: 'Дорога', description: null, quizPolicy: 'optional', sections }, shown)
+  const saved = changes()[0].structure
+  expect(saved.title).toBe('Дорога')
+  expect(
+    saved.sections.map((each: Raw) => [each.id, each.title, each.items.map((item: Raw) => item.cardId).join('')]),
+  ).toEqual([
+    ['new', 'new', '5'],
+    ['y', 'Игрек', '432'],
+    ['x', 'x', '1'],
+  ])
+})
+
 test('without an account, the route that nobody made is known by its deck and cards', async () => {
   library.decks = [deck('a'), deck('s', { kind: 'selection', cardIds: ['2', '1'] }), deck('empty')]
   library.cards = [card('1', 'a', { createdAt: 2 }), card('2', 'a', { createdAt: 1 })]

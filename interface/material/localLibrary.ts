@@ -98,6 +98,7 @@ export class LocalLibraryAdapter {
     this.edits = new LibraryEdits({
       index: () => this.index(),
       getDeck: (id) => this.getDeck(id),
+      getDeckStudy: (id) => this.getDeckStudy(id, { structureOnly: true }),
       mutate: async (change, operation) => void (await this.mutate(change, operation)),
     })
     this.editor = createEditorGateway({

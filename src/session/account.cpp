@@ -232,16 +232,21 @@ Result<void> LocalSession::invalidate(VaultData& data, Blocked::Reason reason) {
     return {};
 }
 
-Result<void> LocalSession::complete_account_cleanup(VaultData& data) {
-    if (!data.deleted_user) return {};
+Result<void> LocalSession::remove_user_data(const std::string& user) {
     std::error_code problem;
-    const auto copies = directory_ / "recovery-v1" / store::fingerprint(*data.deleted_user);
+    const auto copies = directory_ / "recovery-v1" / store::fingerprint(user);
     if (std::filesystem::is_directory(std::filesystem::symlink_status(copies, problem))) {
         std::filesystem::remove_all(copies, problem);
         if (problem) return std::unexpected(library::LibraryError::file(problem));
     }
-    TRY(account_records::purge_user(store_.connection(), *data.deleted_user));
+    TRY(account_records::purge_user(store_.connection(), user));
     TRY(library::assets::recover(store_.connection(), library_.images()));
+    return {};
+}
+
+Result<void> LocalSession::complete_account_cleanup(VaultData& data) {
+    if (!data.deleted_user) return {};
+    TRY(remove_user_data(*data.deleted_user));
     VaultData cleaned = data;
     cleaned.deleted_user.reset();
     TRY(vault_.write(cleaned));

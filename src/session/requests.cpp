@@ -84,7 +84,7 @@ Result<Json> Session::profile_http(const AccountKey& key, const profile::Profile
                 authorized("DELETE", "/account", Json{{"current_password", deletion->current_password}}));
         if (answer["status"] != Json("ok")) return std::unexpected(SessionError::Unavailable{});
         access_.reset();
-        TRY(with_local([](LocalSession& local) { return local.forget_deleted_account(); }));
+        TRY(with_local([&](LocalSession& local) { return local.forget_deleted_account(key[0]); }));
         return nullptr;
     }
     return authorized("GET", "/profile/notification-settings");
@@ -103,17 +103,22 @@ Result<void> LocalSession::rename(const std::string& name, const std::string& em
     return {};
 }
 
-Result<void> LocalSession::forget_deleted_account() {
-    TRY_LET(auto data, vault_.read());
-    if (!data || !data->active) return std::unexpected(SessionError::unauthorised());
-    invalidated_receipt_ = data->active->id;
+Result<void> LocalSession::forget_deleted_account(const std::string& user) {
+    const auto stored = vault_.read();
+    if (stored && (!*stored || !(*stored)->active)) return std::unexpected(SessionError::unauthorised());
     verified_identity_.reset();
-    // The mark comes first: whatever interrupts the removal, the next sign-in finishes it.
-    data->deleted_user = data->active->identity.user;
-    data->active.reset();
-    data->blocked = {Blocked::SignedOut};
-    TRY(vault_.write(*data));
-    return complete_account_cleanup(*data);
+    if (stored) {
+        VaultData data = **stored;
+        invalidated_receipt_ = data.active->id;
+        // The mark comes first: whatever interrupts the removal, the next sign-in finishes it.
+        data.deleted_user = user;
+        data.active.reset();
+        data.blocked = {Blocked::SignedOut};
+        if (vault_.write(data)) return complete_account_cleanup(data);
+    }
+    // No keyring to put the mark into. The account is gone all the same, so what is here of it goes now; the server
+    // refuses what the keyring still holds.
+    return remove_user_data(user);
 }
 
 }  // namespace session

@@ -159,7 +159,7 @@ public:
     [[nodiscard]] Result<void> invalidate(VaultData& data, Blocked::Reason reason);
     // The server has given the account another name or address, or has deleted it (session/requests.cpp).
     [[nodiscard]] Result<void> rename(const std::string& name, const std::string& email);
-    [[nodiscard]] Result<void> forget_deleted_account();
+    [[nodiscard]] Result<void> forget_deleted_account(const std::string& user);
 
     const vault::Vault& vault() const { return vault_; }
     const std::string& installation_id() const { return installation_id_; }
@@ -167,6 +167,7 @@ public:
     library::Library& library() { return library_; }
 
 private:
+    [[nodiscard]] Result<void> remove_user_data(const std::string& user);
     // What the vault holds, if this account is the one that is signed in.
     [[nodiscard]] Result<VaultData> account_data(const AccountKey& key) const;
     [[nodiscard]] Result<Verified> archive_permission_context(const Active& account);

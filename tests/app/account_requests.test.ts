@@ -111,3 +111,22 @@ test('a deleted account leaves the device, even if that fails at first', async (
   expect(app.sql("SELECT count(*) FROM local_decks WHERE title='Личное'")).toEqual(['0'])
   expect(kept()[0]).toBe('1') // Boris's
 })
+
+test('a deleted account leaves the device also when the keyring fails at that moment', async () => {
+  const identity = keyOf(await login())
+  server.routes['DELETE /device-sessions/account'] = async () => {
+    await app.desk.closeKeyring()
+    server.routes['POST /device-sessions/refresh'] = () => ({ status: 401 })
+    return { body: { status: 'ok' } }
+  }
+  await profile(identity, { type: 'delete_account', current_password: 'secret' })
+  expect(app.sql("SELECT id FROM local_workspaces WHERE user_id!='@installation'")).toEqual([])
+  expect(await status()).toMatchObject({ state: 'local' })
+
+  await app.desk.openKeyring(app.data)
+  await app.restart()
+  await app.invoke('session_revalidate').catch(() => {})
+  expect(await status()).toMatchObject({ state: 'local' })
+  server.do.user('boris@example.org', 'secret')
+  expect(await login({ email: 'boris@example.org' })).toMatchObject({ state: 'ready' })
+})
