@@ -134,6 +134,7 @@ export class ProgramLearning {
     const state = await this.commands.readToAct(id)
     const { route } = state
     const { kind, target } = action
+    if (route && target.cycle_id && target.cycle_id !== route.cycle.id) return null
     const step = route && findStep(route, target.module_id)
     const deckIsMissing = target.deck_id !== undefined && state.unavailableDeckIds?.includes(target.deck_id)
     if (step?.availability === 'missing' || deckIsMissing) throw new Error(missingMaterials)
@@ -147,16 +148,24 @@ export class ProgramLearning {
     if (isNext && state.externalReviewCompleted) return resolve()
     // Its test is done, but what follows wasn't prepared for this device.
     if (state.pending > 0 && programTest(state, target.test_session_id)?.status === 'completed') {
-      throw new Error(waitMessage)
+      await this.settled(id, state)
+      return this.performOnce(id, action)
     }
     if (kind === 'open_program_review' || this.isOpen(state, action)) return action
-    if (kind === 'start_program' || kind === 'repeat_program') return this.startCycle(id, state, kind)
+    const cycle = kind === 'start_program' || kind === 'repeat_program' ? preparedCycle(state) : null
+    if (cycle) {
+      await this.commands.commit(id, state, commits[kind]!, { preparedCycleId: cycle.route.cycle.id })
+      return null
+    }
     const studies = kind === 'resume_module_program_study'
     if (isNext || (studies && leadsTo(transition, 'start_module_program_study', target.module_id))) return resolve()
 
     const local = await this.performHere(id, state, action)
     if (local) return local
-    return this.performThere(id, await this.settled(id, state), action)
+    if (state.pending === 0) return this.performThere(id, state, action)
+    // What was asked for may be among that which waits.
+    await this.settled(id, state)
+    return this.performOnce(id, action)
   }
 
   /** Before an action whose outcome only the server knows: it has to know all earlier ones, and hears of it once. */
@@ -176,16 +185,6 @@ export class ProgramLearning {
     }
     if (target.checkpoint_id) return review?.id === target.checkpoint_id
     return target.study_route_id !== undefined && notesStudy?.routeId === target.study_route_id
-  }
-
-  private async startCycle(id: string, state: ProgramState, kind: 'start_program' | 'repeat_program') {
-    const { preparedCycle, route } = state
-    const isPrepared = preparedCycle?.version === 1 && preparedCycle.previous === (route?.cycle.id ?? null)
-    const fields = isPrepared ? { preparedCycleId: preparedCycle.route.cycle.id } : {}
-    const current = isPrepared ? state : await this.settled(id, state)
-    const receipt = await this.commands.commit(id, current, commits[kind]!, fields)
-    if (!isPrepared && receipt.status === 'pending') throw new Error(waitMessage)
-    return null
   }
 
   /** What was prepared for this device starts without the server. */
@@ -544,6 +543,11 @@ export class ProgramLearning {
       throw error
     }
   }
+}
+
+/** The next cycle, when it can begin without the server. */
+function preparedCycle({ preparedCycle: next, route }: ProgramState) {
+  return next?.version === 1 && next.previous === (route?.cycle.id ?? null) ? next : null
 }
 
 function requireCycle(route: ProgramRoute | null, cycle: string) {
