@@ -1,5 +1,6 @@
 import { gridCell } from '@/document/page'
 import type { Box } from '@/editor/model/blockGeometry'
+import { mostUnderHeading } from './headings'
 import { regionBoxes } from './regions'
 import { marginsOf, pageCells, panelInset } from './surface'
 import type { Candidate, LayoutBlock, LayoutInput, Placed, Problem, ProblemCode } from './types'
@@ -87,13 +88,14 @@ export function checkLayoutCandidate(input: LayoutInput, { orientation, gap, pla
         if (missing) report('protected_regions_overlap', [a.block.id, b.block.id], missing)
       }
     })
-  for (const { before, after } of input.relations) {
+  for (const { before, after, joined } of input.relations) {
     const a = places.get(before)?.box
     const b = places.get(after)?.box
     if (!a || !b) continue
     const above = a.y + a.h <= b.y + tolerance
     const left = a.x + a.w <= b.x + tolerance && a.y <= b.y + tolerance
-    if (!above && !left) report('reading_order', [before, after])
+    const isUnder = above && b.y - a.y - a.h <= mostUnderHeading && a.x < b.x + b.w && b.x < a.x + a.w
+    if (joined ? !isUnder : !above && !left) report('reading_order', [before, after])
   }
   return problems
 }

@@ -311,6 +311,18 @@ export class CardSearch {
     const texts = height('text')
     const bottom = Math.max(roomy * rows, ...[...places.values()].map(({ box }) => box.y + box.h))
     const lines = Math.round(texts / fewLines)
-    return [turned, source.debt, height('table'), lines, syllables, misaligned, 2 - gap, bottom, texts, moved]
+    // A table or code grows by the lines that it has to break.
+    return [
+      turned,
+      source.debt,
+      height('table') + height('code'),
+      lines,
+      syllables,
+      misaligned,
+      2 - gap,
+      bottom,
+      texts,
+      moved,
+    ]
   }
 }

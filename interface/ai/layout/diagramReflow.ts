@@ -12,7 +12,9 @@ export function reflowDiagrams(
   gap: number,
   sampleOf: (block: LayoutBlock, w: number) => Sample | undefined,
 ): Candidate | undefined {
-  const { blocks, orientation } = input
+  const { orientation } = input
+  // A heading is read first, even when a line stands above it.
+  const blocks = input.blocks.toSorted((a, b) => a.source.y - b.source.y)
   if (input.composed || blocks.some(({ locked }) => locked)) return undefined
   const margins = marginsOf(input)
   const { rows } = pageCells(orientation)

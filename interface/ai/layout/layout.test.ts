@@ -78,6 +78,38 @@ test('every arrangement keeps all blocks on the page, apart from each other and 
   }
 })
 
+const named = (id: string, html: string, place: Partial<CardNode>) => {
+  const node = textBlock(id, place)
+  if (node.type === 'text') node.content.html = html
+  return node
+}
+
+test('a heading stays with what it names, and the line over a title with the title', () => {
+  const card = testCard([
+    named('overline', '<p>Раздел</p>', { x: 2, y: 2, w: 28, h: 2 }),
+    named('title', '<h1>Название</h1>', { x: 2, y: 4, w: 28, h: 4 }),
+    named('first', '<h3>Первое</h3>', { x: 2, y: 10, w: 28, h: 2 }),
+    named('second', '<p><b>Второе</b></p>', { x: 34, y: 10, w: 28, h: 2 }),
+    textBlock('one', { x: 2, y: 12, w: 28 }),
+    textBlock('two', { x: 34, y: 12, w: 28 }),
+  ])
+  const input = buildLayoutInput(card)
+  expect(input.blocks.map(({ id, lead }) => [id, lead])).toEqual([
+    ['node:overline', true],
+    ['node:title', true],
+    ['node:first', false],
+    ['node:one', false],
+    ['node:second', false],
+    ['node:two', false],
+  ])
+  const { places, ...source } = sourceCandidate(input, 0)
+  expect(checkLayoutCandidate(input, { ...source, places })).toEqual([])
+  const apart = new Map(places).set('node:second', { box: { x: 34.5, y: 20.5, w: 28, h: 2 } })
+  expect(checkLayoutCandidate(input, { ...source, places: apart })).toMatchObject([
+    { code: 'reading_order', blocks: ['node:second', 'node:two'] },
+  ])
+})
+
 test('an arrangement that changed what a card says is a fault of its own', () => {
   const { document } = testCard([heading, { ...left, locked: true }])
   const changed = (id: string, change: object) => ({
@@ -87,6 +119,16 @@ test('an arrangement that changed what a card says is a fault of its own', () =>
   expect(() => checkKept(document, changed('heading', { x: 9, h: 9 }))).not.toThrow()
   expect(() => checkKept(document, changed('heading', { content: { format: 'html', html: '' } }))).toThrow('immutable')
   expect(() => checkKept(document, changed('left', { x: 9 }))).toThrow('immutable')
+})
+
+test('a column that would leave the page uses the free room above', () => {
+  const input = buildLayoutInput(testCard([left, textBlock('end', { x: 2, y: 34, w: 30, h: 6 })]))
+  const sampleOf = (_block: unknown, w: number) => ({ w, h: 12, mostH: 12, fits: true })
+  const { places } = correctLocally(input, 2, sampleOf)!
+  expect([...places.values()].map(({ box }) => [box.y, box.h])).toEqual([
+    [8.5, 12],
+    [30.5, 12],
+  ])
 })
 
 test.each([

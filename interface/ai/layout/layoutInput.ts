@@ -5,6 +5,7 @@ import type { CardBundle, CardDocument, CardNode, ShapeNode } from '@/document/t
 import { isLine, lineEnds, overlaps, pageBox, unionBox, type Box } from '@/editor/model/blockGeometry'
 import { checkLayoutCandidate } from './candidateCheck'
 import { pageCells, usableCells } from './surface'
+import { headingsOf } from './headings'
 import { inTextOrder, textOrderOf } from './textSplits'
 import type { LayoutBlock, LayoutInput } from './types'
 
@@ -145,6 +146,9 @@ function partsOf(nodes: readonly CardNode[], composed: boolean): Box[] {
   return (solid.length || composed ? solid : nodes).map(pageBox)
 }
 
+/** Letters of a line that stands over a title and belongs to it. */
+const mostOverline = 60
+
 const headingStart = /^\s*(<(?!h[0-3])[^>]*>\s*)*<h[1-3]/i
 const titleStart = /^\s*(<(?!h[0-3])[^>]*>\s*)*<h1/i
 
@@ -196,15 +200,34 @@ export function buildLayoutInput(
     return node && node.type === 'text' ? node.content.html : ''
   }
   // The title opens the card, whatever has slipped above it.
-  const titles = blocks.filter((block) => titleStart.test(htmlOf(block)))
+  const titles = blocks.filter(
+    (block) => titleStart.test(htmlOf(block)) && block.source.y < pageCells(card.orientation).rows / 3,
+  )
   const [title] = titles
-  if (titles.length === 1 && title!.source.y < pageCells(card.orientation).rows / 3) {
-    blocks = [title!, ...blocks.filter((block) => block !== title)]
+  if (titles.length === 1) {
+    const isOverline = (block: LayoutBlock) =>
+      block.type === 'text' &&
+      !block.panel &&
+      block.source.y < title!.source.y &&
+      title!.source.y - block.source.y <= 4 &&
+      Math.abs(block.source.x - title!.source.x) <= 2 &&
+      richTextToPlain(htmlOf(block)).trim().length <= mostOverline
+    const overline = blocks.find(isOverline)
+    if (overline) overline.lead = true
+    const opening = [...(overline ? [overline] : []), title!]
+    blocks = [...opening, ...blocks.filter((block) => !opening.includes(block))]
+    title!.lead = true
   }
   const [first] = blocks
-  if (first) {
+  if (first && !first.lead) {
     const isWide = first.source.w >= 0.7 * usableCells(card.orientation).w
     first.lead = first.type === 'text' && (headingStart.test(htmlOf(first)) || isWide)
+  }
+
+  const headings = composed ? [] : headingsOf(blocks, htmlOf)
+  for (const { heading, named } of headings) {
+    blocks = blocks.filter((block) => block !== heading)
+    blocks.splice(blocks.indexOf(named), 0, heading)
   }
 
   const other = card.orientation === 'portrait' ? 'landscape' : 'portrait'
@@ -220,12 +243,15 @@ export function buildLayoutInput(
     relations: [],
   }
   const texts = blocks.filter(({ type }) => type === 'text')
+  const named = headings.map(({ heading, named }) => ({ before: heading.id, after: named.id, joined: true }))
   const relations = texts.slice(1).map((after, index) => ({ before: texts[index]!.id, after: after.id }))
+  const keyOf = ({ before, after }: { before: string; after: string }) => [before, after].join()
   // Columns whose tops differ a little say nothing of what is read first.
   const broken = checkLayoutCandidate({ ...input, relations }, sourceCandidate(input, 0))
     .filter(({ code }) => code === 'reading_order')
     .map(({ blocks: pair }) => pair.join())
-  input.relations = relations.filter(({ before, after }) => !broken.includes([before, after].join()))
+  const known = new Set([...broken, ...named.map(keyOf)])
+  input.relations = [...relations.filter((relation) => !known.has(keyOf(relation))), ...named]
   return input
 }
 

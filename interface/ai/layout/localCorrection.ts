@@ -23,16 +23,19 @@ export function keptContent(input: LayoutInput, { source, panel, lead }: LayoutB
 
 /**
  * The author's own arrangement with its faults mended: blocks get the height that they need, and what stands below moves
- * down. Answers nothing when that isn't enough, or when blocks already lay over one another.
+ * down, or up when the page ends. Answers nothing when that isn't enough, or when blocks already lay over one another.
  */
 export function correctLocally(
   input: LayoutInput,
   gap: number,
   sampleOf: (block: LayoutBlock, w: number) => Sample | undefined,
 ): Candidate | undefined {
-  const { blocks, orientation } = input
+  const { orientation } = input
+  // A heading is read first, even when a line stands above it.
+  const blocks = input.blocks.toSorted((a, b) => a.source.y - b.source.y)
   if (blocks.some((a, index) => blocks.slice(index + 1).some((b) => closeness(a.source, b.source, 0)))) return undefined
-  const bottom = pageCells(orientation).rows - marginsOf(input).content
+  const { content: top } = marginsOf(input)
+  const bottom = pageCells(orientation).rows - top
 
   const attempt = (keepsSpareHeight: boolean): Map<string, Placed> | undefined => {
     const places = new Map<string, Placed>()
@@ -57,10 +60,26 @@ export function correctLocally(
         if (block.locked || source.y < above.source.y + above.source.h - 0.05) return undefined
         box = { ...box, y: box.y + Math.ceil(placed.box.y + placed.box.h + gap - box.y - 0.001) }
       }
-      if (!block.locked && box.y + box.h - (block.panel ? panelInset : 0) > bottom + 0.001) return undefined
       places.set(block.id, { box, sample })
     }
-    return places
+    return keepOnPage(places) ? places : undefined
+  }
+
+  /** What reaches below the page's foot moves up, and pushes up what is in its way: there may be free room higher up. */
+  function keepOnPage(places: Map<string, Placed>): boolean {
+    return blocks.toReversed().every((block, index) => {
+      if (block.locked) return true
+      const inset = block.panel ? panelInset : 0
+      const place = places.get(block.id)!
+      const { box } = place
+      const isInColumn = ({ x, w }: Box) => closeness({ ...box, y: 0 }, { x, w, y: 0, h: 1 }, gap) > 0
+      const below = blocks.slice(blocks.length - index).map(({ id }) => places.get(id)!.box)
+      const end = Math.min(bottom + inset, ...below.filter(isInColumn).map(({ y }) => y - gap))
+      const over = Math.ceil(box.y + box.h - end - 0.001)
+      if (over <= 0) return true
+      places.set(block.id, { ...place, box: { ...box, y: box.y - over } })
+      return box.y - over > top - inset - 0.001
+    })
   }
   const places = attempt(true) ?? attempt(false)
   return places && { recipe: 'kept', orientation, gap, places }

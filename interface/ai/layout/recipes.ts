@@ -37,13 +37,13 @@ function* thirds(count: number): Generator<[first: number, second: number]> {
 const shares = [0.5, 0.425, 0.575]
 
 function* recipesOn(orientation: Orientation, blocks: LayoutBlock[], flows: boolean): Generator<Recipe> {
-  const lead = blocks.find((block) => block.lead)
-  const rest = blocks.filter((block) => block !== lead)
+  const leads = blocks.filter(({ lead }) => lead)
+  const rest = blocks.filter(({ lead }) => !lead)
   const primary = primaryOf(rest)
   const others = rest.filter((block) => block !== primary)
   const texts = rest.filter(({ type }) => type === 'text')
   const things = rest.filter(({ type }) => type !== 'text')
-  const top = lead ? [whole([lead])] : []
+  const top = leads.length ? [whole(leads)] : []
   const recipe = (name: string, ...bands: Column[][]): Recipe => ({ name, orientation, bands: [...top, ...bands] })
 
   /** What a text is about on one side of it, the side that it is on already first. */

@@ -32,7 +32,7 @@ export interface CardLayout {
   partialEvidence: Evidence | null
   baselineEvidence: Evidence | null
   remainingProblems: number
-  /** The card with its texts as they were arranged, in the old places. */
+  /** The card with paragraphs and lists in its texts, in the old places, when they can have more of them. */
   working: CardDocument | null
   structure: TextStructureSize
   /** What to ask for when only less text would help. */
@@ -286,7 +286,7 @@ class LayoutRun {
       partialEvidence: partial?.evidence ?? null,
       baselineEvidence: baseline,
       remainingProblems: (found?.left ?? partial?.evidence.problems ?? []).length,
-      working: structure[0]!.document,
+      working: structure.length > 1 ? structure[0]!.document : null,
       structure: planned,
       request: request ?? null,
       failure: stopped ? { code: readable } : failure,

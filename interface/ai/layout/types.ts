@@ -28,8 +28,8 @@ export interface LayoutInput {
   blocks: LayoutBlock[]
   /** One of its texts stands in several blocks. */
   flows: boolean
-  /** Texts that have to be read one after the other. */
-  relations: { before: string; after: string }[]
+  /** What has to be read one after the other; a heading and what it names stay together. */
+  relations: { before: string; after: string; joined?: boolean }[]
 }
 
 /** What a block needs at a width. Heights and widths are in cells, without the edge of a panel. */
