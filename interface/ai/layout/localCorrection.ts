@@ -33,7 +33,10 @@ export function correctLocally(
   const { orientation } = input
   // A heading is read first, even when a line stands above it.
   const blocks = input.blocks.toSorted((a, b) => a.source.y - b.source.y)
-  if (blocks.some((a, index) => blocks.slice(index + 1).some((b) => closeness(a.source, b.source, 0)))) return undefined
+  const isOver = (a: LayoutBlock, b: LayoutBlock) => a !== b && closeness(a.source, b.source, 0) > 0
+  // On a composed card, words may lie on a picture: both have to stay where they are.
+  const fixed = new Set(blocks.filter((block) => blocks.some((other) => isOver(block, other))))
+  if (fixed.size && !input.composed) return undefined
   const { content: top } = marginsOf(input)
   const bottom = pageCells(orientation).rows - top
 
@@ -55,9 +58,9 @@ export function correctLocally(
       }
       for (const above of blocks) {
         const placed = places.get(above.id)
-        if (!placed || !closeness(placed.box, box, gap)) continue
+        if (!placed || isOver(above, block) || !closeness(placed.box, box, gap)) continue
         // Side by side there is no room to make.
-        if (block.locked || source.y < above.source.y + above.source.h - 0.05) return undefined
+        if (block.locked || fixed.has(block) || source.y < above.source.y + above.source.h - 0.05) return undefined
         box = { ...box, y: box.y + Math.ceil(placed.box.y + placed.box.h + gap - box.y - 0.001) }
       }
       places.set(block.id, { box, sample })
@@ -73,10 +76,14 @@ export function correctLocally(
       const place = places.get(block.id)!
       const { box } = place
       const isInColumn = ({ x, w }: Box) => closeness({ ...box, y: 0 }, { x, w, y: 0, h: 1 }, gap) > 0
-      const below = blocks.slice(blocks.length - index).map(({ id }) => places.get(id)!.box)
+      const below = blocks
+        .slice(blocks.length - index)
+        .filter((other) => !isOver(block, other))
+        .map(({ id }) => places.get(id)!.box)
       const end = Math.min(bottom + inset, ...below.filter(isInColumn).map(({ y }) => y - gap))
       const over = Math.ceil(box.y + box.h - end - 0.001)
       if (over <= 0) return true
+      if (fixed.has(block)) return false
       places.set(block.id, { ...place, box: { ...box, y: box.y - over } })
       return box.y - over > top - inset - 0.001
     })
