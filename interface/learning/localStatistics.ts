@@ -296,9 +296,8 @@ function reviewFigures({ learning, review }: StatisticsSource, filter: Statistic
     }
     for (const answer of item.answers) {
       const date = dateOf(answer.seconds)
-      if (!within(date, filter)) continue
-      ratings[answer.rating] += 1
       days.set(date, (days.get(date) ?? 0) + 1)
+      if (within(date, filter)) ratings[answer.rating] += 1
     }
   }
   return { cards, total, ratings, days, today, dateOf }
@@ -491,7 +490,8 @@ const historyRow = ({
   deck: { id: item.deckId, title: item.deckTitle || 'Колода' },
 })
 
-const nextDate = (date: string) => secondsIso(isoSeconds(`${date}T00:00:00Z`) + 86_400).slice(0, 10)
+const dateBeside = (date: string, days: 1 | -1) =>
+  secondsIso(isoSeconds(`${date}T00:00:00Z`) + days * daySeconds).slice(0, 10)
 
 export function reviewActivity(source: StatisticsSource, filter: StatisticsFilter & { from: string; to: string }) {
   const { learning } = source
@@ -513,7 +513,7 @@ export function reviewActivity(source: StatisticsSource, filter: StatisticsFilte
   }
 
   const days = []
-  for (let date = filter.from; date <= filter.to; date = nextDate(date)) {
+  for (let date = filter.from; date <= filter.to; date = dateBeside(date, 1)) {
     const isFuture = date > today
     const total = isFuture ? null : (answers.get(date) ?? 0)
     days.push({
@@ -527,7 +527,10 @@ export function reviewActivity(source: StatisticsSource, filter: StatisticsFilte
       recallItemsCreated: null,
     })
   }
-  return { from: filter.from, to: filter.to, today, days }
+  // A series may have begun long before the chosen period.
+  let activeBefore = 0
+  for (let date = dateBeside(filter.from, -1); answers.has(date); date = dateBeside(date, -1)) activeBefore += 1
+  return { from: filter.from, to: filter.to, today, days, activeBefore }
 }
 export type ReviewActivity = ReturnType<typeof reviewActivity>
 export type ActivityDay = ReviewActivity['days'][number]

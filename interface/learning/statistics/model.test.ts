@@ -43,6 +43,8 @@ describe('activity', () => {
 
   it('has no current streak when the last day is long past', () => {
     expect(streaks(days('2026-03-05', [1, 1]), '2026-03-10').current).toBe(0)
+    // Begun before the chosen period
+    expect(streaks(days('2026-03-09', [1, 0]), '2026-03-10', 40)).toMatchObject({ current: 41, longest: 41 })
   })
 
   it('sums by weeks from Monday once there are more than 62 days', () => {

@@ -123,10 +123,11 @@ export function placeQuery({ filter, view, rating, segment, ai }: Omit<Statistic
 
 const active = (day: ActivityDay) => (day.total ?? 0) > 0
 
-export function streaks(days: ActivityDay[], today: string) {
+/** `before` the given days there were so many active ones without a gap. */
+export function streaks(days: ActivityDay[], today: string, before = 0) {
   const past = days.filter((day) => !day.isFuture && day.date <= today)
   let longest = 0
-  let run = 0
+  let run = before
   for (const day of past) {
     run = active(day) ? run + 1 : 0
     longest = Math.max(longest, run)
@@ -136,7 +137,8 @@ export function streaks(days: ActivityDay[], today: string) {
   const counted = last?.date === today && !active(last) ? past.slice(0, -1) : past
   const alive = last && (last.date === today || last.date === addDays(today, -1))
   const gap = counted.findLastIndex((day) => !active(day))
-  return { activeDays: past.filter(active).length, longest, current: alive ? counted.length - 1 - gap : 0 }
+  const current = counted.length - 1 - gap + (gap < 0 ? before : 0)
+  return { activeDays: past.filter(active).length, longest, current: alive ? current : 0 }
 }
 
 export const share = (part: number, whole: number) => (whole > 0 ? Math.min(100, Math.round((part / whole) * 100)) : 0)
