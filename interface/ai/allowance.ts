@@ -1,16 +1,19 @@
+import { onFirstUse } from '@/shared/text'
 import { aiActions, fitsContext, sortActions, type AiAction, type OfferedAction } from './actions'
 import type { AiPanelStore } from './aiPanel'
 import { actionContextOf, alreadyStarting } from './launch'
 import { aiMessage } from './messages'
 import type { Allowance } from './types'
 
-const number = new Intl.NumberFormat('ru-RU')
-const moment = new Intl.DateTimeFormat('ru-RU', { day: 'numeric', month: 'long', hour: '2-digit', minute: '2-digit' })
+const number = onFirstUse(() => new Intl.NumberFormat('ru-RU'))
+const moment = onFirstUse(
+  () => new Intl.DateTimeFormat('ru-RU', { day: 'numeric', month: 'long', hour: '2-digit', minute: '2-digit' }),
+)
 
-export const formatUnits = (units: number) => `${number.format(units)} AI-ед.`
+export const formatUnits = (units: number) => `${number().format(units)} AI-ед.`
 export const formatMoment = (iso: string | null | undefined) => {
   const time = Date.parse(iso ?? '')
-  return Number.isNaN(time) ? '' : moment.format(time)
+  return Number.isNaN(time) ? '' : moment().format(time)
 }
 
 /** Where the units come from, and until when. */

@@ -77,6 +77,14 @@ export interface ArchiveImportSummary {
 
 export type UpdateChannel = 'stable' | 'beta'
 
+/** Whose library is read with a session; undefined when none may be. */
+function identityOf(status: SessionStatus): Identity | undefined {
+  if (status.state === 'local') return { installation_id: status.installation_id, context_id: status.context_id }
+  if (status.state !== 'ready' || !status.can_read_own) return undefined
+  const { user_id, workspace_id, device_id } = status.profile
+  return [user_id, workspace_id, device_id]
+}
+
 /** Answers to what the first screen is about to ask, by question. */
 const askedAhead = new Map<string, Promise<unknown>>()
 
@@ -105,8 +113,8 @@ const longestWaitMs = 60
  */
 export async function readFirstScreen() {
   const status = await askAhead<SessionStatus>('session_status').catch(() => undefined)
-  if (status?.state !== 'local') return
-  const identity = { installation_id: status.installation_id, context_id: status.context_id }
+  const identity = status && identityOf(status)
+  if (!identity) return
   const snapshot = askAhead('local_library', { identity, command: { type: 'snapshot' } }).catch(() => undefined)
   await Promise.race([snapshot, new Promise((done) => setTimeout(done, longestWaitMs))])
 }

@@ -1,10 +1,13 @@
 import { onBeforeUnmount, ref, shallowRef } from 'vue'
 
-/** What `read` answers for the filters of a screen. A late answer never takes the place of a newer one. */
-export function useList<List>(empty: List, read: (force: boolean) => Promise<List>) {
-  const list = shallowRef(empty)
+/**
+ * What `read` answers for the filters of a screen. A late answer never takes the place of a newer one. What is `atHand`
+ * already needn't be loaded: the screen is drawn once.
+ */
+export function useList<List>(empty: List, read: (force: boolean) => Promise<List>, atHand?: List) {
+  const list = shallowRef(atHand ?? empty)
   const loading = ref(false)
-  const loaded = ref(false)
+  const loaded = ref(atHand !== undefined)
   const error = shallowRef<unknown>()
   let latest = 0
 

@@ -78,6 +78,7 @@ export class LocalLibraryAdapter {
         return adapter.revisionNow.value
       },
       materials: async (query, force) => (await this.index(force)).materials(query),
+      materialsAtHand: (query) => this.snapshots.atHand(this.identityKey)?.materials(query),
       cards: (query) => this.readCards(query),
       sources: async (force) => (await this.index(force)).sources,
       tags: async (force) => (await this.index(force)).tags(),

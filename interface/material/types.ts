@@ -495,6 +495,8 @@ export interface LibraryReads {
   /** Reactive; rises with every change of the library. */
   readonly revision: number
   materials(query: MaterialQuery, force?: boolean): Promise<MaterialList>
+  /** The same, if it needn't be read. */
+  materialsAtHand(query: MaterialQuery): MaterialList | undefined
   /** Without their pictures, which are read for the cards on the screen. */
   cards(query: CardQuery): Promise<CardView[]>
   sources(force?: boolean): Promise<DeckView[]>

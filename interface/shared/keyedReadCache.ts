@@ -38,6 +38,12 @@ export class KeyedReadCache<T> {
     }
   }
 
+  /** What `read` would answer without asking. */
+  atHand(key: string): T | undefined {
+    const value = this.entries.get(key)?.value
+    return value && Date.now() - value.loadedAt < this.freshMs ? value.data : undefined
+  }
+
   read(key: string, loader: () => Promise<T>, force = false): Promise<T> {
     this.prune()
     const entry = this.entries.get(key) ?? { revision: 0, usedAt: 0 }
@@ -45,7 +51,8 @@ export class KeyedReadCache<T> {
     entry.usedAt = Date.now()
     if (force) this.invalidate(key)
     if (entry.pending) return entry.pending
-    if (entry.value && Date.now() - entry.value.loadedAt < this.freshMs) return Promise.resolve(entry.value.data)
+    const known = this.atHand(key)
+    if (known !== undefined) return Promise.resolve(known)
     entry.pending = this.load(key, entry, loader).finally(() => {
       entry.pending = undefined
       this.prune()

@@ -1,13 +1,11 @@
 /** Made on first use: each reads the tables of its language, which the start needn't wait for. */
-function onFirstUse<Value>(make: () => Value) {
+export function onFirstUse<Value>(make: () => Value) {
   let value: Value | undefined
   return () => (value ??= make())
 }
 
 // Numbers inside titles count as numbers: the second lesson stands before the tenth.
 const collator = onFirstUse(() => new Intl.Collator('ru', { numeric: true }))
-const numbers = onFirstUse(() => new Intl.NumberFormat('ru-RU'))
-const plurals = onFirstUse(() => new Intl.PluralRules('ru'))
 const dates = onFirstUse(() => new Intl.DateTimeFormat('ru-RU', { day: 'numeric', month: 'short', year: 'numeric' }))
 
 export const compareRussian = (a: string, b: string) => collator().compare(a, b)
@@ -17,13 +15,15 @@ export const normalizeText = (text: string) => collapseSpaces(text).toLowerCase(
 
 export const collapseSpaces = (text: string) => text.trim().replace(/\s+/gu, ' ')
 
-export const formatCount = (count: number) => numbers().format(count)
+/** "12 345". Written by hand like the forms below: the first screen has counts, and the engine's tables take a while. */
+export const formatCount = (count: number) => String(count).replace(/\B(?=(\d{3})+$)/g, '\u00a0')
 
 export type Forms = readonly [one: string, few: string, many: string]
 
 export function pluralForm(count: number, [one, few, many]: Forms) {
-  const rule = plurals().select(count)
-  return rule === 'one' ? one : rule === 'few' ? few : many
+  const [last, lastTwo] = [count % 10, count % 100]
+  if (last === 1 && lastTwo !== 11) return one
+  return last >= 2 && last <= 4 && (lastTwo < 12 || lastTwo > 14) ? few : many
 }
 
 /** "3 карточки" */

@@ -1,3 +1,5 @@
+import { onFirstUse } from '@/shared/text'
+
 /** What the device keeps of the account's materials, as the library lists it. */
 export interface Inventory {
   items: DownloadItem[]
@@ -52,8 +54,8 @@ export function isOnDevice(deck: string, { items, excluded, editable, protected:
 
 const mib = 1024 * 1024
 const gib = 1024 * mib
-const number = new Intl.NumberFormat('ru-RU', { maximumFractionDigits: 1 })
+const number = onFirstUse(() => new Intl.NumberFormat('ru-RU', { maximumFractionDigits: 1 }))
 
 /** "1,5 ГБ", "500 МБ" */
 export const spaceText = (bytes: number) =>
-  bytes >= gib ? `${number.format(bytes / gib)} ГБ` : `${number.format(Math.floor(bytes / mib))} МБ`
+  bytes >= gib ? `${number().format(bytes / gib)} ГБ` : `${number().format(Math.floor(bytes / mib))} МБ`

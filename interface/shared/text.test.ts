@@ -1,0 +1,11 @@
+import { expect, it } from 'vitest'
+import { countOf, CARD_FORMS } from './text'
+
+it('counts as the language does', () => {
+  const numbers = new Intl.NumberFormat('ru-RU')
+  const plurals = new Intl.PluralRules('ru')
+  const forms: Record<string, string> = { one: 'карточка', few: 'карточки', many: 'карточек' }
+  for (const count of [...Array(130).keys(), 999, 1000, 1011, 12_321, 1_234_562]) {
+    expect(countOf(count, CARD_FORMS)).toBe(`${numbers.format(count)} ${forms[plurals.select(count)]}`)
+  }
+})
