@@ -192,3 +192,6 @@ const tryLater = 'Сервис проверки временно недосту�
 export function checkFailure(error: unknown, included = false): string {
   return included && /financial|units/.test(codeOf(error) ?? '') ? tryLater : aiMessage(error)
 }
+
+export const refusedText =
+  'Программа изменилась, пока вы занимались. Последние шаги с этого устройства в неё не вошли: продолжите отсюда.'

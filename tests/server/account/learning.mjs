@@ -34,10 +34,19 @@ function snapshot({ service, workspace, user, params, body }) {
 
 const imports = (imported, handle) => (push) => (push.envelope.action === 'import' ? imported(push) : handle(push))
 
+/** Decks of a program are studied and tested like the workspace's own, but lie elsewhere. */
+const wherever = (handle) => async (push) => {
+  const program = push.workspace.programs.all?.get(push.envelope.payload.programParticipationId)
+  if (!program) return handle(push)
+  const answer = await handle({ ...push, workspace: program.home })
+  program.acted(push.session)
+  return answer
+}
+
 export const routes = [['POST /sync/learning/:deck/snapshot', snapshot]]
 export const kinds = {
-  study_run: imports(importedRun, studyRun),
-  test_session: imports(importedTest, testSession),
+  study_run: imports(importedRun, wherever(studyRun)),
+  test_session: imports(importedTest, wherever(testSession)),
   study_open: studyOpen,
   review_event: reviewEvent,
 }
