@@ -118,14 +118,17 @@ test('a start that nobody remembers and that has expired blocks nothing', async 
   expect(count('POST /ai/operations')).toBe(1)
 })
 
-test('a refusal is told and leaves nothing behind', async () => {
+test.each([
+  ['ai_price_changed', 422, 'Цена действия обновилась. Проверьте новую цену перед запуском.'],
+  [undefined, 413, 'Содержимое превышает технический предел размера входа.'],
+])('a refusal is told and leaves nothing behind: %s', async (code, status, text) => {
   answers['POST /ai/operations'] = () => {
-    const request_decision = { key: 'K', state: 'rejected', reason: 'ai_price_changed' }
-    throw Object.assign(new Error(), { status: 422, data: { code: 'ai_price_changed', request_decision } })
+    const data = code && { code, request_decision: { key: 'K', state: 'rejected', reason: code } }
+    throw Object.assign(new Error(), { status, data })
   }
   await open()
   await start()
-  expect(toasts).toEqual(['Цена действия обновилась. Проверьте новую цену перед запуском.'])
+  expect(toasts).toEqual([text])
   expect(panel.startUnconfirmed).toBe(false)
   expect(Object.keys(localStorage).filter((key) => key.includes('pending'))).toEqual([])
 })

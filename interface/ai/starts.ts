@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { StartAnswer, StartBody } from './client'
-import type { Core } from './core'
+import { statusOf, type Core } from './core'
 import type { HeldOperations } from './heldOperations'
 import { aiMessage, codeOf, refusals } from './messages'
 import type { PendingStart } from './storage'
@@ -91,6 +91,12 @@ export function useStarts(
         forget(key)
         held.admissionReader()(decision.admission)
         on.error(aiMessage(decision.reason || failure))
+        return
+      }
+      if (statusOf(failure) === 413) {
+        // Turned away at the door: the same bytes would be for as long as the key lasts.
+        forget(key)
+        on.error(refusals.ai_input_too_large!)
         return
       }
       inFlight.value = null

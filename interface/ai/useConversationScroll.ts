@@ -5,14 +5,19 @@ const nearEnd = 64
 /** Keeps the newest message in sight for as long as the reader is there, and an older one where it is otherwise. */
 export function useConversationScroll(scroller: Ref<HTMLElement | undefined>, content: Ref<HTMLElement | undefined>) {
   let follows = true
+  /** How much lies below the top of the view, while messages above it are still being drawn. */
+  let below: number | undefined
   let size = ''
 
-  const toEnd = () => scroller.value && (scroller.value.scrollTop = scroller.value.scrollHeight)
   const sizeOf = ({ scrollHeight, clientHeight }: Element) => `${scrollHeight}/${clientHeight}`
-  const observer = new ResizeObserver(() => {
-    if (scroller.value) size = sizeOf(scroller.value)
-    if (follows) toEnd()
-  })
+  function place() {
+    const { value: element } = scroller
+    if (!element) return
+    size = sizeOf(element)
+    if (follows) element.scrollTop = element.scrollHeight
+    else if (below !== undefined) element.scrollTop = element.scrollHeight - below
+  }
+  const observer = new ResizeObserver(place)
   // The conversation comes and goes with the panel, and while it loads.
   watch(
     [scroller, content],
@@ -28,21 +33,23 @@ export function useConversationScroll(scroller: Ref<HTMLElement | undefined>, co
     onScroll() {
       const { value: element } = scroller
       // What moved because something grew was not moved by the reader.
-      if (element && sizeOf(element) === size)
-        follows = element.scrollHeight - element.scrollTop - element.clientHeight <= nearEnd
+      if (!element || sizeOf(element) !== size) return
+      const rest = element.scrollHeight - element.scrollTop
+      follows = rest - element.clientHeight <= nearEnd
+      if (below !== undefined && Math.abs(rest - below) > 1) below = undefined
     },
     follow() {
       follows = true
-      toEnd()
+      place()
     },
     /** More messages above must not push the one that is being read away. */
     async keepPlace(change: () => Promise<unknown>) {
       const { value: element } = scroller
-      const below = element ? element.scrollHeight - element.scrollTop : 0
       follows = false
+      below = element && element.scrollHeight - element.scrollTop
       await change()
       await nextTick()
-      if (element) element.scrollTop = element.scrollHeight - below
+      place()
     },
   }
 }

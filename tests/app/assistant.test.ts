@@ -101,7 +101,10 @@ const messages = () => app.eval(() => document.querySelectorAll('.ai-message').l
 
 async function ask(label: string) {
   const before = await messages()
-  await app.click(`.ai-action__run[aria-label^="${label}"]`)
+  const button = `.ai-action__run[aria-label^="${label}"]`
+  const place = () => app.eval((selector) => document.querySelector(selector)!.getBoundingClientRect().left, button)
+  await app.click(button)
+  const pressed = await place()
   await app.until((count) => document.querySelectorAll('.ai-message').length > count, before)
   // The window coming into sight is when the panel asks at once.
   await app.until(() => {
@@ -110,6 +113,8 @@ async function ask(label: string) {
     document.dispatchEvent(new Event('visibilitychange'))
     return false
   })
+  // Another one in its place would be started by the next press.
+  expect(await place()).toBe(pressed)
 }
 
 /** Takes the newest answer over, whole. */
