@@ -52,6 +52,7 @@ export async function makeDeck(app: App, cards = 3) {
     }
     const options = [title, 'Лондон', 'Берлин'].map((text, place) => ({
       id: id('X', number * 10 + place),
+      clientKey: `option-${number}-${place}`,
       text,
       explanation: place ? '' : `${country}: ${title}`,
       isCorrect: place === 0,
@@ -68,10 +69,16 @@ export async function makeDeck(app: App, cards = 3) {
         nodes: [node],
       },
       assets: [],
-      recallItems: [{ id: id('R', number), prompt: `Столица страны ${country}?`, answer: title, context }],
+      recallItems: [
+        {
+          ...{ id: id('R', number), clientKey: `recall-${number}`, context },
+          ...{ prompt: `Столица страны ${country}?`, answer: title },
+        },
+      ],
       quizzes: [
         {
           id: id('Q', number),
+          clientKey: `quiz-${number}`,
           prompt: `Какой город — столица страны ${country}?`,
           position: 1,
           context,

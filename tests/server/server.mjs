@@ -14,10 +14,10 @@ import { authenticate } from './account/sessions.mjs'
 
 const LARGEST_BODY = 16 * 1024 * 1024
 
-/** Makes an authority and a certificate for 127.0.0.1, valid for a day. */
+/** Makes an authority and a certificate for 127.0.0.1, valid for years: tests move the clock. */
 function makeCertificates(folder) {
   const openssl = (...args) => execFileSync('openssl', args, { cwd: folder, stdio: ['ignore', 'ignore', 'pipe'] })
-  const key = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-days', '1']
+  const key = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-days', '3650']
   openssl('req', '-x509', ...key, '-subj', '/CN=Test authority', '-keyout', 'ca.key', '-out', 'ca.pem')
   const issued = ['-CA', 'ca.pem', '-CAkey', 'ca.key', '-addext', 'subjectAltName=IP:127.0.0.1']
   openssl('req', '-x509', ...key, ...issued, '-subj', '/CN=127.0.0.1', '-keyout', 'server.key', '-out', 'server.pem')
