@@ -30,6 +30,8 @@ export class LocalDevice {
   signedOut = false
   /** Seconds by which its clock is wrong. */
   clock = 0
+  /** Whether it can reach the server at all. */
+  online = true
   trouble?: Trouble
   private child?: ChildProcessWithoutNullStreams
   private readonly waiting: { done: (answer: any) => void; fail: (error: unknown) => void }[] = []
@@ -38,7 +40,7 @@ export class LocalDevice {
 
   constructor(
     readonly name: string,
-    private readonly program: string,
+    private readonly executable: string,
     private readonly folder: string,
     private readonly session: Session,
   ) {}
@@ -51,7 +53,7 @@ export class LocalDevice {
     const { profile, lease } = this.session.issued
     const { issued_at } = JSON.parse(Buffer.from(lease.payload, 'base64').toString())
     mkdirSync(this.folder, { recursive: true })
-    const child = spawn(this.program, [this.folder, JSON.stringify({ profile, lease, issued_at })])
+    const child = spawn(this.executable, [this.folder, JSON.stringify({ profile, lease, issued_at })])
     this.child = child
     this.life++
     child.stdin.on('error', () => {}) // told by its end
@@ -127,10 +129,12 @@ export class LocalDevice {
   readonly sync = this.family('sync')
   readonly learning = this.family('learning')
   readonly review = this.family('review')
+  readonly program = this.family('program')
 
   /** A request to the server, as the native half sends it. */
-  private readonly remote: Send = async ({ type, ...request }) => {
+  readonly remote: Send = async ({ type, ...request }) => {
     const life = this.life
+    if (!this.online) throw unavailable
     await this.trouble?.beforeRequest(this, type)
     const [method, path, body] = address(type, request)
     const reply = await this.session.send(method, `/sync${path}`, body)
@@ -141,15 +145,25 @@ export class LocalDevice {
     return reply.body
   }
 
-  /** One synchronisation, as the user starts it: what was edited, and with `all` also downloads and learning. */
-  async synchronise(all: boolean): Promise<Outcome> {
+  private connect() {
     if (!this.child) this.start()
     const life = this.life
     const isActive = () => this.child !== undefined && life === this.life
-    const isOnline = () => true
+    const isOnline = () => this.online
     const gate = new ServerGate({ remote: this.remote, isActive, isOnline })
+    const exchange = new SyncExchange({ local: this.sync, remote: gate.request, isActive })
+    return { isActive, isOnline, gate, exchange }
+  }
+
+  /** Sends what waits, and reads nothing. */
+  flush() {
+    return this.connect().exchange.flushPending()
+  }
+
+  /** One synchronisation, as the user starts it: what was edited, and with `all` also downloads and learning. */
+  async synchronise(all: boolean): Promise<Outcome> {
+    const { isActive, isOnline, gate, exchange } = this.connect()
     const remote = gate.request
-    const exchange = new SyncExchange({ local: this.sync, remote, isActive })
     if (!all) {
       const { phase, error } = await exchange.run(true)
       return { phase: phase === 'error' ? phase : 'settled', error, stage: 'changes' }
@@ -237,6 +251,16 @@ function address(type: string, request: any): [method: string, path: string, bod
       ]
     case 'download_thumbnails':
       return ['POST', `/downloads/${request.id}/thumbnails`, { targets: request.targets }]
+    case 'program_snapshot':
+      return ['POST', `/programs/${request.id}/snapshot`, page]
+    case 'program_verify':
+      return ['POST', `/programs/${request.id}/verify`, { checksum: request.checksum, snapshotToken: request.token }]
+    case 'program_thumbnails':
+      return ['POST', `/programs/${request.id}/decks/${request.deck}/thumbnails`, { targets: request.targets }]
+    case 'program_ai':
+      return ['GET', `/programs/${request.id}/ai/${request.operation}`]
+    case 'program_final_state':
+      return ['GET', `/programs/${request.id}/final-state/${request.cycle}`]
     case 'learning_snapshot':
       return ['POST', `/learning/${request.id}/snapshot`, { ...page, review: true, reviewEligibility: true }]
     default:

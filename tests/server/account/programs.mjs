@@ -11,6 +11,7 @@ import {
   noteCompletion,
   openModule,
   renewPrepared,
+  reviewCandidatesOf,
   reviewQueueOf,
   updateModule,
 } from './programs/answers.mjs'
@@ -117,7 +118,8 @@ function programEntry(user, program) {
   const summary = { ...summaryOf(program), decks }
   const cycle = program.following ?? program.prepared
   const preparedCycle = program.rules.onlineFinal ? { ...cycle, final: null } : cycle
-  const all = { ...data, ...document, preparedCycle, summary, timezone: user.timezone }
+  const state = { ...document, preparedCycle, reviewCandidates: reviewCandidatesOf(program, document) }
+  const all = { ...data, ...state, summary, timezone: user.timezone }
   return recordOf({ kind: 'program', id, deckId: '', action: 'upsert', revision: home.sequence || material, data: all })
 }
 

@@ -31,11 +31,17 @@ export function reviewQueueOf({ home }, learnedCards) {
   return { entries, versions: { algorithm: 1, parameters: 1 } }
 }
 
-function reviewContextOf({ home, data }, { reviewQueue, learnedCards }) {
-  const items = data.reviewCandidates.map((item) => {
+/** The questions that a checkpoint may ask, as they were last answered. */
+export const reviewCandidatesOf = ({ home, data }, { learnedCards }) =>
+  data.reviewCandidates.map((item) => {
     const { state, timeline } = reviewOf(home, item.id)
-    return { ...item, state, history: timeline, actions: [] }
+    const dueAt = state.dueAt ?? learnedCards[item.cardId] ?? null
+    return { ...item, state: { ...state, dueAt }, history: timeline }
   })
+
+function reviewContextOf(program, document) {
+  const { reviewQueue, learnedCards } = document
+  const items = reviewCandidatesOf(program, document).map((item) => ({ ...item, actions: [] }))
   const members = reviewQueue.entries.filter(({ kind }) => kind === 'review_state').map(({ id }) => id)
   return { items, members, learned: learnedCards }
 }
@@ -133,7 +139,6 @@ function follow({ rules, program, document, payload, push }, next) {
     if (next.kind === 'start_final_assessment') openFinal(program, document, payload, push)
     if (next.kind === 'start_module_program_study') openStudy(rules, program, document, next.target.module_id, payload)
   }
-  if (next.kind === 'open_notes_result_route') document.notesStudy ??= structuredClone(program.prepared.notes)
   const destination = destinationOf(document.route.primary_action)
   document.route.primary_action = document.route.resume_destination = destination
   return destination
@@ -540,6 +545,9 @@ export async function answer(action, sent, document, { program, push }) {
     require(handlers[action], 'validation')
     await dropRated(rules, program, document)
     const extras = await handlers[action]({ rules, program, document, payload, at, push })
+    // Open as soon as the route has come to them: devices don't wait for the pause before them to be over.
+    if (document.route.cycle.notes_phase === 'route_due')
+      document.notesStudy ??= structuredClone(program.prepared.notes)
     noteCompletion(program, document)
     return { ...document, ...extras }
   } catch (failure) {
