@@ -46,7 +46,10 @@ export function madeCard(seed: number, picture: CardAsset): CardBundle {
     ...(chance(30) ? [() => image(at(15 + roll(9), 10 + roll(6)), picture.id)] : []),
   ]
   if (!kinds.length || chance(8)) {
-    const words = topic.words.flat().map((word) => () => text(anywhere(10, 2), `<p>${word}</p>`))
+    const words = topics
+      .flatMap(({ words }) => words.flat())
+      .slice(0, 4 + roll(12 - kinds.length))
+      .map((word) => () => text(anywhere(10, 2), `<p>${word}</p>`))
     kinds.push(...words)
   }
   while (kinds.length) nodes.push(...kinds.splice(roll(kinds.length), 1).map((make) => make()))
@@ -62,8 +65,14 @@ export function madeCard(seed: number, picture: CardAsset): CardBundle {
     nodes.push({ ...shape([x + 0.5, y + 0.5, w, h], 'rectangle', { radius: 'soft', fill: 'sky' }), z: 3 })
     nodes.push(text([x + 1, y + 1, w - 2, h - 2], '<p>Проверьте себя: закройте карточку и расскажите вслух.</p>'))
   }
+  const [from, to] = nodes.slice(1)
+  if (chance(15) && to && Math.abs(to.y - from!.y) < 12) {
+    const y = Math.min(from!.y, to.y)
+    nodes.push(shape([from!.x + 4, y + 2, 6, Math.max(2, Math.abs(to.y - from!.y))], 'arrow'))
+  }
   if (chance(10)) nodes.push(shape(anywhere(8, 6), 'ellipse', { fill: 'coral' }))
   if (chance(8)) nodes.push({ ...text(anywhere(20, 3), '<p>Скрытая заметка</p>'), hidden: true })
+  for (const node of nodes) if (node.type === 'image' && chance(15)) node.locked = true
   const stroke = { color: 'accent', width: 'bold' as const, points: [300, 300, 900, 340] }
   return card(
     orientation,

@@ -2,14 +2,14 @@
 //
 //   npm run gallery && SORVELA_INTERFACE=build/gallery FOLDER=/tmp/arranged scripts/drive tests/gallery/trial.ts
 //
-// CARDS=SVL-04,17 looks at some of them only: the built-in deck by key, made-up cards by number.
+// COUNT=500 makes more cards. CARDS=SVL-04,17 looks at some of them only: the built-in deck by key, made-up cards by number.
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { cards, type DeckCard } from '../../config/onboarding/deck.mjs'
 import type { App } from '../app/driver'
 import type { Arranged } from './arrange'
 
-const made = 100
+const made = Number(process.env.COUNT ?? 100)
 
 const imageOf = (key: string) => readFileSync(join('config/onboarding/images', `${key}.webp`), 'base64')
 

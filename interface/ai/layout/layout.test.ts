@@ -33,7 +33,9 @@ test.each<[string, CardNode[], (box: Box, block: string) => Box, string[]]>([
     ['rigid_geometry'],
   ],
 ])('finds what is wrong with %s', (_name, nodes, move, expected) => {
-  const input = buildLayoutInput(testCard(nodes))
+  const card = testCard(nodes)
+  card.document.meta.layoutTextOrder = [['left', 'right']]
+  const input = buildLayoutInput(card)
   const candidate = sourceCandidate(input, 2)
   const places = new Map([...candidate.places].map(([id, { box }]) => [id, { box: move(box, id) }]))
   const codes = checkLayoutCandidate(input, { ...candidate, places }).map(({ code }) => code)

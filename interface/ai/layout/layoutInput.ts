@@ -85,7 +85,15 @@ function companions(shape: ShapeNode, nodes: readonly CardNode[]): CardNode[] {
   if (!isLine(shape)) {
     const near = others.filter((node) => belongs(pageBox(node), box))
     const [marked] = near.filter((node) => area(pageBox(node)) > area(box)).sort((a, b) => b.z - a.z)
-    return [...near.filter((node) => area(pageBox(node)) <= area(box)), ...(marked ? [marked] : [])]
+    // Of what lies in a heap on a background, the largest was put there on purpose.
+    const within = near
+      .filter((node) => area(pageBox(node)) <= area(box))
+      .sort((a, b) => area(pageBox(b)) - area(pageBox(a)))
+      .reduce<CardNode[]>((kept, node) => {
+        const isFree = node.type === 'shape' || !kept.some((other) => overlaps(pageBox(other), pageBox(node)))
+        return isFree ? [...kept, node] : kept
+      }, [])
+    return [...within, ...(marked ? [marked] : [])]
   }
   const { start, end } = lineEnds(shape)
   return [start, end].flatMap((point) => {
@@ -242,11 +250,16 @@ export function buildLayoutInput(
     flows: chains.length > 0,
     relations: [],
   }
-  const texts = blocks.filter(({ type }) => type === 'text')
   const named = headings.map(({ heading, named }) => ({ before: heading.id, after: named.id, joined: true }))
-  const relations = texts.slice(1).map((after, index) => ({ before: texts[index]!.id, after: after.id }))
   const keyOf = ({ before, after }: { before: string; after: string }) => [before, after].join()
-  // Columns whose tops differ a little say nothing of what is read first.
+  const ownerOf = (id: string) => blocks.find(({ nodeIds }) => nodeIds.includes(id))?.id
+  const relations = chains.flatMap((chain) =>
+    chain.slice(1).flatMap((id, index) => {
+      const [before, after] = [ownerOf(chain[index]!), ownerOf(id)]
+      return before && after && before !== after ? [{ before, after }] : []
+    }),
+  )
+  // Whoever has moved the parts of a text since then wanted them so.
   const broken = checkLayoutCandidate({ ...input, relations }, sourceCandidate(input, 0))
     .filter(({ code }) => code === 'reading_order')
     .map(({ blocks: pair }) => pair.join())

@@ -4,6 +4,7 @@ import { layoutHash } from './compactAnswer'
 import { prepareCompaction, type Compaction } from './compactRequest'
 import { isSmallLabel, withCompactFlowcharts } from './diagramGrowth'
 import { comparisonGap, type Evidence } from './evidence'
+import { withRoomInGroups } from './groupRoom'
 import { buildLayoutInput, sourceCandidate } from './layoutInput'
 import { observe, type Observation } from './observation'
 import { layoutPolicy } from './policy'
@@ -199,7 +200,7 @@ class LayoutRun {
   }
 
   private async search(original: Observation): Promise<Arrangement | undefined> {
-    const { document } = this.bundle
+    const document = withRoomInGroups(this.bundle.document, this.input, original)
     if (this.input.composed) {
       return this.searchOf({ representation: 'original', document, debt: 0 }, original).keep({ gap: 0 })
     }

@@ -28,7 +28,7 @@ export interface LayoutInput {
   blocks: LayoutBlock[]
   /** One of its texts stands in several blocks. */
   flows: boolean
-  /** What has to be read one after the other; a heading and what it names stay together. */
+  /** Parts of one text, to be read one after the other, and headings, which stay with what they name. */
   relations: { before: string; after: string; joined?: boolean }[]
 }
 
