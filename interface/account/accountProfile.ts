@@ -66,7 +66,10 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
         throw error
       }
     },
-    synchronise: () => sync.run(),
+    synchronise: (id) => {
+      sync.downloads.hurry(id)
+      sync.run()
+    },
     invalidate: () => library.learningChanged(),
     revision: () => library.reads.revision,
     accessLost: async (id) => {

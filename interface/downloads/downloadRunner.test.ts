@@ -120,6 +120,9 @@ it('starts again when the deck changes meanwhile, then leaves it for a while', a
   await runner.retryFailed()
   await runner.run()
   expect(asked('download_snapshot')).toHaveLength(3)
+  runner.hurry('A')
+  await runner.run()
+  expect(asked('download_snapshot')).toHaveLength(6)
 })
 
 it('keeps what was fetched when the library changed before a deck was taken in', async () => {

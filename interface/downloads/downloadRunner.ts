@@ -90,6 +90,11 @@ export class DownloadRunner implements Downloads, Catalog {
     this.retryAt.clear()
   }
 
+  /** Somebody waits for a material that the server has anew: the next run doesn't leave it alone. */
+  hurry(id: string) {
+    this.retryAt.delete(id)
+  }
+
   /* ---- */
 
   /** Works on everything that isn't as it should be, and asks the server about some of the rest. */

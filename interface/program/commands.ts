@@ -22,8 +22,8 @@ export interface ProgramHost {
   isOnline(): boolean
   /** Sends what waits for the server. */
   flush(): Promise<unknown>
-  /** Brings the program as another device left it. */
-  synchronise(): void
+  /** Brings the program as the server has it now. */
+  synchronise(id: string): void
   invalidate(): void
   /** Reactive; rises whenever a program may have changed. */
   revision(): number
@@ -80,7 +80,7 @@ export class ProgramCommands {
     const state = await this.read(id)
     if (state.problem) {
       // A refused action is dropped once the device has the program as it is now.
-      this.host.synchronise()
+      this.host.synchronise(id)
       throw new Error(programProblem(state.problem))
     }
     return state
@@ -118,7 +118,7 @@ export class ProgramCommands {
     const receipt = await host.send<Receipt>({ type: 'receipt', id, operation })
     host.invalidate()
     if (receipt.status !== 'applied' && receipt.status !== 'pending') {
-      host.synchronise()
+      host.synchronise(id)
       throw new Error(receiptProblem(receipt.code ?? null))
     }
     return receipt

@@ -256,7 +256,9 @@ export async function updateModule(program) {
   Object.assign(step, { update_pending: true, updated_deck_id: deckId })
   for (const each of step.steps) Object.assign(each, { status: 'locked', recovery_action: null })
   Object.assign(route, { transition: null, primary_action: null, resume_destination: null })
-  Object.assign(document, { study: null, review: null })
+  // Its questions are no longer the module's.
+  const tests = document.tests.filter(({ id }) => id !== step.diagnostic_session_id)
+  Object.assign(document, { tests, study: null, review: null })
   document.route = rules.nextDestination(projectionOf(program, document), route).route
 }
 
