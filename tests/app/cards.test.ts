@@ -84,3 +84,11 @@ test('the number of a line of code stands where the line begins, though lines be
   })
   expect(Math.abs(number! - line!)).toBeLessThan(6)
 })
+
+test('heaped cards are arranged so that nothing covers anything else, leaves the page or loses words', async () => {
+  type Page = { arrangeCard(seed: number): Promise<{ status: string; problems: string[] }> }
+  for (const seed of [1, 17, 35, 56, 81]) {
+    const { status, problems } = await app.eval((number) => (window as unknown as Page).arrangeCard(number), seed)
+    expect({ seed, status, problems }).toEqual({ seed, status: 'fitted', problems: [] })
+  }
+})

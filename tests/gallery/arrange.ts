@@ -87,7 +87,9 @@ export async function arrangeCard(
   Object.assign(body.style, { display: 'flex', gap: '20px', alignItems: 'start', background: '#888', zoom: '1' })
   const before = await show(bundle)
   const begun = performance.now()
-  const found = await runCardLayout(bundle, { orientation })
+  const found = await runCardLayout(bundle, { orientation }).catch((error: Error) => {
+    throw error.message // a stack without it tells little
+  })
   const milliseconds = Math.round(performance.now() - begun)
   const document = found.document ?? found.partialDocument ?? bundle.document
   const after = await show({ ...bundle, document })

@@ -19,6 +19,7 @@ function bundleOf({ key, title, document }: DeckCard) {
   return {
     id: key,
     title,
+    description: '',
     document: {
       ...document,
       nodes: document.nodes.map(({ assetKey, ...node }) => ({ ...node, ...(assetKey && { assetId: assetKey }) })),
@@ -32,9 +33,22 @@ function bundleOf({ key, title, document }: DeckCard) {
 }
 
 export default async (app: App) => {
+  /** The same words and pictures on a plain page, as somebody who isn't a designer would have put them. */
+  const plain = (card: DeckCard): [string, unknown] => {
+    const nodes = card.document.nodes.filter(({ type }) => type !== 'shape' && type !== 'drawing')
+    const heaped = nodes.map((node, index) => ({
+      ...node,
+      x: 1 + ((index * 7) % 20),
+      y: Math.min(1 + index * 5, 42 - Math.min(node.h, 20)),
+      w: Math.min(node.w, 40),
+      h: Math.min(node.h, 20),
+    }))
+    return [`${card.key}-plain`, bundleOf({ ...card, document: { ...card.document, nodes: heaped } })]
+  }
   const wanted = process.env.CARDS?.split(',')
   const all: [string, unknown][] = [
     ...cards.map((card): [string, unknown] => [card.key, bundleOf(card)]),
+    ...cards.map(plain),
     ...Array.from({ length: made }, (_, seed): [string, unknown] => [`${seed}`, seed]),
   ]
   const folder = process.env.FOLDER ?? 'build/arranged'

@@ -15,7 +15,7 @@ import { recipesFor } from './recipes'
 import { refine, type Drawn } from './refinement'
 import { renderedProblems, scaleOf } from './renderedCheck'
 import type { AttemptKind, LayoutLog } from './report'
-import { leastLabelPixels, marginsOf, pageCells } from './surface'
+import { leastLabelPixels, marginsOf, pageCells, usableCells } from './surface'
 import type { Candidate, LayoutBlock, LayoutInput, Problem } from './types'
 
 /** A better place for texts is only looked for with this much time left. */
@@ -23,6 +23,9 @@ const leastRefinement = 350
 
 /** Cells of height by which texts may differ and still be as good. */
 const fewLines = 4
+
+/** How much higher than on the whole width of the page a table may be. */
+const mostSqueezed = 1.5
 
 /** The part of a page that may be filled without looking full. */
 const roomy = 0.8
@@ -206,6 +209,7 @@ export class CardSearch {
           place(input, recipe, gap, (block, w) => this.sampleOf(block, w, recipe.orientation, keepsSmallLabels)) ?? [],
       )
       .filter((candidate) => !checkLayoutCandidate(input, candidate).length)
+      .filter((candidate) => rewraps || !this.isSqueezed(candidate))
     stats.initial += recipes.length
     stats.evaluations += recipes.length
     stats.numericalFits += placed.length
@@ -218,6 +222,15 @@ export class CardSearch {
       .sort((a, b) => byScore(a.score, b.score))
       .slice(0, layoutPolicy.maxFinal)
       .map(({ candidate }) => candidate)
+  }
+
+  /** Whether a table breaks so many of its words that only a card without any other arrangement may look so. */
+  private isSqueezed({ orientation, places }: Candidate): boolean {
+    return this.input.blocks.some((block) => {
+      if (block.type !== 'table' || !resizable(block)) return false
+      const free = this.sampleOf(block, usableCells(orientation).w, orientation)
+      return !!free && places.get(block.id)!.box.h > mostSqueezed * free.h
+    })
   }
 
   private async draw(candidate: Candidate, raised: ReadonlySet<string> = new Set()) {

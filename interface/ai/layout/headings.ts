@@ -34,6 +34,6 @@ export function headingsOf(
         return block !== heading && across > 0.5 * Math.min(w, source.w) && room >= 0 && room < mostUnderHeading
       })
       .sort((a, b) => a.source.y - b.source.y)
-    return named && !named.locked ? { heading, named } : []
+    return named && !named.locked && !named.lead ? { heading, named } : []
   })
 }

@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest'
 import type { CardNode } from '@/document/types'
 import type { Box } from '@/editor/model/blockGeometry'
-import { shapeBlock, testCard, textBlock } from '@/editor/testCards'
+import { imageBlock, shapeBlock, testCard, textBlock } from '@/editor/testCards'
 import { checkLayoutCandidate } from './candidateCheck'
 import { compareEvidence } from './evidence'
+import { withRoomInGroups } from './groupRoom'
 import { buildLayoutInput, checkArrangeable, sourceCandidate } from './layoutInput'
 import { correctLocally } from './localCorrection'
 import { checkKept, materialize } from './materialize'
+import type { Observation } from './observation'
 import { place, type SampleOf } from './placement'
 import { recipesFor } from './recipes'
 import type { Problem, ProblemCode } from './types'
@@ -131,6 +133,43 @@ test('a column that would leave the page uses the free room above', () => {
     [8.5, 12],
     [30.5, 12],
   ])
+})
+
+test('many small texts stand in three columns', () => {
+  const words = Array.from({ length: 23 }, (_, index) => textBlock(`${index}`, { x: index, y: index, w: 10, h: 2 }))
+  const input = buildLayoutInput(testCard(words), { orientation: 'preserve' })
+  const sampleOf: SampleOf = (_block, w) => ({ w, h: 2, mostH: 2, fits: true })
+  const found = recipesFor(input).flatMap((recipe) => place(input, recipe, 2, sampleOf) ?? [])
+  expect(found.length).toBeGreaterThan(0)
+  for (const candidate of found) {
+    expect(checkLayoutCandidate(input, candidate)).toEqual([])
+    expect(new Set([...candidate.places.values()].map(({ box }) => box.x)).size).toBe(3)
+  }
+})
+
+test('labels stay on their picture, words thrown onto it don’t', () => {
+  const picture = { ...imageBlock('picture', 'asset'), x: 10, y: 10, w: 20, h: 14, z: 1 }
+  const label = (id: string, x: number) => textBlock(id, { x, y: 12, w: 6, h: 2, z: 2 })
+  const blocksOf = (...labels: CardNode[]) =>
+    buildLayoutInput(testCard([picture, ...labels])).blocks.map(({ nodeIds }) => nodeIds.length)
+  expect(blocksOf(label('a', 12), label('b', 20))).toEqual([3])
+  expect(blocksOf(label('a', 12), label('b', 15))).toEqual([1, 1, 1])
+})
+
+test('cut-off words of a group get more height unless its other blocks are in the way', () => {
+  const group = { groupId: 'group' }
+  const card = testCard([
+    { ...textBlock('free', { x: 2, y: 2, h: 2 }), ...group },
+    { ...textBlock('above', { x: 20, y: 2, h: 2 }), ...group },
+    { ...textBlock('below', { x: 20, y: 5, h: 2 }), ...group },
+  ])
+  const excess = { code: 'render.node_overflow' as const, pixels: 40 }
+  const seen = {
+    overflowing: new Map(['free', 'above'].map((id) => [id, excess])),
+    texts: new Map(['free', 'above'].map((id) => [id, 3.7])),
+  } as unknown as Observation
+  const { nodes } = withRoomInGroups(card.document, buildLayoutInput(card), seen)
+  expect(nodes.map(({ h }) => h)).toEqual([4, 2, 2])
 })
 
 test.each([

@@ -13,7 +13,7 @@ export const layoutPolicy = {
   minimumViewportLabelPx: 12,
   viewports: [{ width: 1000, height: 800 }],
   /** Recipes that are tried with each form of the texts. */
-  maxInitial: 400,
+  maxInitial: 600,
   /** Whole cards drawn of them, to see whether an arrangement holds what its numbers promise. */
   maxFinal: 3,
   maxWorkMs: 12_000,
