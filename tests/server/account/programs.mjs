@@ -93,8 +93,10 @@ function summaryOf({ data, document, acts }) {
   return { ...data.summary, route_status: cycle?.status ?? 'not_started', last_activity_at: last }
 }
 
-function list({ workspace, query }) {
+async function list(context) {
+  const { workspace, query } = context
   const all = [...programsOf(workspace).values()]
+  for (const program of all) await followFinal(context, program)
   const offset = Number(query.get('offset')) || 0
   const page = all.slice(offset, offset + PAGE)
   const end = offset + page.length
@@ -203,20 +205,24 @@ function recommendation(context) {
   }
 }
 
+/** The AI goes on with its check of the notes; the last one may complete the program. */
+async function followFinal({ service, workspace, session }, program) {
+  const { document } = program
+  const assessment = document.route?.final_assessment
+  if (!assessment?.ai.items.length || assessment.state === 'completed') return
+  followFinalCheck(service, assessment)
+  if (!concludeFinal(await engines(), program, document)) return
+  noteCompletion(program, document)
+  workspace.next()
+  program.acted(session)
+}
+
 async function finalState(context) {
   const program = readable(context)
   const { document } = program
   const final = document.tests?.findLast(({ data }) => data.kind === 'program_final')
   if (!final || document.route?.cycle.id !== context.params.cycle) throw new Refusal(404)
-  const { final_assessment: assessment } = document.route
-  if (assessment.ai.items.length > 0 && assessment.state !== 'completed') {
-    followFinalCheck(context.service, assessment)
-    if (concludeFinal(await engines(), program, document)) {
-      noteCompletion(program, document)
-      context.workspace.next()
-      program.acted(context.session)
-    }
-  }
+  await followFinal(context, program)
   return { route: document.route, sessionId: final.id }
 }
 
