@@ -2,6 +2,7 @@
 import { advance } from './ai.mjs'
 import { contentsOf, downloadPage, entryOf, manifestOf, thumbnailsOf } from './downloads.mjs'
 import { newId } from './ids.mjs'
+import { definitionsOf } from './learning/definitions.mjs'
 import { learningRecords } from './learning/records.mjs'
 import { acceptCard } from './material.mjs'
 import { engines } from './engines.mjs'
@@ -39,6 +40,7 @@ const STATE = ['route', 'study', 'tests', 'review', 'reviewQueue', 'notesStudy',
  * @property {{checksNotes: boolean, onlineFinal: boolean, mustReview: boolean}} rules  see programs/build.mjs
  * @property {number} deferrals  reviews put off in a row
  * @property {Map<string, any>} resolved  the pauses that are over
+ * @property {Map<string, any>} definitions  all that the work with the notes ever was, by checksum
  * @property {Function} respond  see `actions.program`
  * @property {number} material  grows with every change that devices have to download
  * @property {{at: number, device: string}[]} acts  who acted when
@@ -66,6 +68,7 @@ function install(service, user, { id, entities, data, prepared, rules }, respond
   const program = {
     ...{ id, home, data, prepared, rules, respond, material: 1, acts: [], issued: new Map(), denied: false },
     ...{ following: null, deferrals: 0, resolved: new Map() },
+    definitions: new Map(prepared.notes && [[prepared.notes.definition.checksum, prepared.notes.definition]]),
     document: { ...state(data), learnedCards: data.learnedCards ?? {} },
     acted(session) {
       const time = new Date(service.now() * 1000).toISOString()
@@ -255,13 +258,18 @@ async function act(push) {
   return applied(revision, { program: result })
 }
 
-/** The final check reads the notes as they are when it begins. */
+/** The work with the notes, and the final check, take them as they are when they begin. */
 function notesChanged(program) {
-  if (!program.rules.checksNotes) return
-  const routes = [program.prepared, program.following, program.document].map((holder) => holder?.route)
-  for (const route of routes) {
-    const ai = route?.final_assessment.ai
-    if (ai?.items.length === 0) ai.card_versions = noteVersions(program)
+  const { home, data, prepared, following, document, rules } = program
+  const [route] = home.all('route', data.bindings.notesDeckId)
+  const { study } = definitionsOf(route, (card) => home.living('card', card))
+  program.definitions.set(study.checksum, study)
+  for (const notes of [prepared.notes, following?.notes, document.notesStudy]) {
+    if (notes && !notes.state) notes.definition = study
+  }
+  for (const holder of [prepared, following, document]) {
+    const ai = holder?.route?.final_assessment.ai
+    if (rules.checksNotes && ai?.items.length === 0) ai.card_versions = noteVersions(program)
   }
 }
 
@@ -294,11 +302,14 @@ function writeNote({ service, workspace, envelope }) {
     ...{ kind: 'card', id, deckId, action: 'upsert' },
     data: { ...place, programNote: free, ...known?.data, editorRevision: workspace.sequence + 1, bundle, assetRefs },
   })
-  notesChanged(program)
-  if (known) return applied(card.revision, extras)
+  if (known) {
+    notesChanged(program)
+    return applied(card.revision, extras)
+  }
   const [route] = home.all('route', deckId)
   const item = { id: newId(), cardId: id }
   home.amend(route, { unsectionedItems: [...route.data.unsectionedItems, item] })
+  notesChanged(program)
   return applied(card.revision, { ...extras, defaultRoute: { routeId: route.id, routeItemId: item.id } })
 }
 

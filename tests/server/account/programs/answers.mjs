@@ -457,7 +457,9 @@ async function notesStudy({ rules, program, document, payload, at }) {
   const isCurrent = notes?.routeId === payload.routeId && (notes.serverRevision ?? 0) === (payload.studyRevision ?? 0)
   require(isCurrent, 'program_notes_route_changed')
   if (payload.studyAction === 'create') {
-    require(!notes.state && payload.checksum === notes.definition.checksum, 'program_notes_route_changed')
+    const definition = program.definitions.get(payload.checksum)
+    require(!notes.state && definition, 'program_notes_route_changed')
+    notes.definition = definition
     notes.state = beginRun(rules, payload.runId, notes.definition, payload)
   } else {
     require(notes.state?.id === payload.runId, 'program_notes_route_changed')
