@@ -27,8 +27,11 @@ test('a repeated export asks for a new archive, a cancelled chooser keeps the on
   expect(await exporter.run('deck', 'full', ignore)).toBe(false)
   expect(await exporter.run('deck', 'full', ignore)).toBe(true)
   expect(calls).toEqual(['start'])
+  save.mockResolvedValueOnce(false)
   await exporter.run('deck', 'full', ignore)
-  expect(save.mock.calls).toEqual([['1'], ['1'], ['2']])
+  exporter.forget()
+  await exporter.run('deck', 'full', ignore)
+  expect(save.mock.calls).toEqual([['1'], ['1'], ['2'], ['3']])
 })
 
 test('an archive that the server has lost is asked for anew', async () => {

@@ -55,6 +55,11 @@ export class DeckExporter {
     return Boolean(channel && !channel.online && channel.saveLocal)
   }
 
+  /** The library has changed: an archive that was made before lacks that. */
+  forget() {
+    this.operations.clear()
+  }
+
   /** Answers false when the user cancelled the file chooser. */
   async run(
     deckId: string,
@@ -105,36 +110,52 @@ export class DeckExporter {
   }
 }
 
-export const stageLabels: Record<ExportStage, string> = {
+const stageLabels: Record<ExportStage, string> = {
   requesting: 'Подготовка',
   queued: 'В очереди',
   processing: 'Создание архива',
-  downloading: 'Сохранение',
+  downloading: 'Скачивание',
   success: 'Готово',
   error: 'Ошибка',
 }
 
-export const progressTitles: Partial<Record<ExportStage, string>> = {
+const progressTitles: Partial<Record<ExportStage, string>> = {
   requesting: 'Проверяем колоду',
   queued: 'Экспорт скоро начнётся',
   processing: 'Собираем архив колоды',
-  downloading: 'Сохраняем файл',
-  success: 'Файл сохранён',
+  downloading: 'Передаём архив на устройство',
+  success: 'Архив скачан',
 }
+
+/** Nothing is fetched when the copy of this device is written. */
+const localLabels: typeof progressTitles = { downloading: 'Сохранение' }
+const localTitles: typeof progressTitles = { downloading: 'Сохраняем файл', success: 'Файл сохранён' }
+
+export const stageTexts = (stage: ExportStage, isLocal: boolean) => ({
+  label: (isLocal && localLabels[stage]) || stageLabels[stage],
+  title: (isLocal && localTitles[stage]) || progressTitles[stage],
+})
 
 export const stepOf = (stage: ExportStage): ExportStep =>
   stage === 'requesting' ? 'request' : stage === 'queued' || stage === 'processing' ? 'prepare' : 'download'
 
-export function exportSteps(stage: ExportStage, reached: ExportStep, mode: ExportMode): ProcessStep[] {
+export function exportSteps(
+  stage: ExportStage,
+  reached: ExportStep,
+  mode: ExportMode,
+  isLocal: boolean,
+): ProcessStep[] {
   const steps: Omit<ProcessStep, 'state'>[] = [
-    { id: 'request', title: 'Проверка колоды', description: 'Проверяем, поместится ли колода в файл' },
+    { id: 'request', title: 'Проверка колоды', description: 'Проверяем доступ и параметры экспорта' },
     {
       id: 'prepare',
       title: 'Подготовка архива',
       description:
         mode === 'full' ? 'Собираем карточки, структуру и изображения' : 'Собираем карточки и структуру колоды',
     },
-    { id: 'download', title: 'Сохранение файла', description: 'Записываем файл .sorvela в выбранное место' },
+    isLocal
+      ? { id: 'download', title: 'Сохранение файла', description: 'Записываем файл .sorvela в выбранное место' }
+      : { id: 'download', title: 'Скачивание файла', description: 'Передаём готовый файл .sorvela на устройство' },
   ]
   const position = stage === 'success' ? steps.length : steps.findIndex((step) => step.id === reached)
   return steps.map((step, at) => ({ ...step, state: stepState(at, position, stage === 'error') }))

@@ -86,6 +86,9 @@ export function candidateProblem(source: CardSource, operation: AiOperation, can
   if (type === 'suggest_card_links') {
     const link = proposedLink(candidate)
     if (!link) return 'Ссылка повреждена.'
+    // The links were chosen from the material of the deck that the card was in.
+    const deck = operation.link_context?.deck_id
+    if (deck && deck !== source.bundle.deckId) return 'Откройте исходную карточку в её колоде.'
     return isLinked(source.bundle, link) ? 'Ссылка уже присутствует.' : linkProblem(source.bundle, link)
   }
   if (type === 'suggest_improvement') {

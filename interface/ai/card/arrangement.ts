@@ -90,7 +90,7 @@ async function shortened(bundle: CardBundle, { result, suggestions, parameters }
   const { compactedCard } = await import('../layout/compactPreview')
   const found = await compactedCard(bundle, request, variants, pageChoice(parameters))
   // Words are given up only for more than new places alone achieve.
-  return found && found.remainingProblems < (layout.remaining_problems ?? Infinity) ? found : null
+  return 'document' in found && found.remainingProblems < (layout.remaining_problems ?? Infinity) ? found : null
 }
 
 /** Where faults are left, the card has to be better than it was in every respect. */
@@ -99,7 +99,7 @@ async function confirmImprovement(bundle: CardBundle, trial: CardBundle) {
   const { compareEvidence } = await import('../layout/evidence')
   const comparison = compareEvidence(await evidenceOf(bundle), await evidenceOf(trial))
   if (comparison.safe) return
-  const isWorse = comparison.reason === 'new_problem' || comparison.reason === 'problem_worsened'
+  const isWorse = ['new_problem', 'severity_changed', 'problem_worsened'].includes(comparison.reason)
   throw new Error(
     isWorse
       ? 'Частичное оформление не прошло повторную проверку. Изменения не применены.'

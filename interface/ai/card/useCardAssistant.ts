@@ -34,6 +34,11 @@ import { isValidSelection } from './textEdit'
 import { indexText, sliceOf, spanOfRange, textFingerprint } from './textIndex'
 
 const layoutLevels = ['format', 'recompose', 'compact'] as const
+const notChanged = 'Не удалось изменить карточку. Проверьте доступность блока.'
+const notTaken: Partial<Record<AiAction, string>> = {
+  suggest_diagram: 'Не удалось вставить диаграмму.',
+  suggest_card_layout: 'Не удалось перенести оформление в редактор.',
+}
 const wholeCard = 'Снимите выбор блока и выделение текста для работы со всей карточкой.'
 
 interface EditorParts {
@@ -253,6 +258,9 @@ export function useCardAssistant(
     const { value: context } = actionContext
     if (action === 'suggest_improvement') {
       if (context.kind === 'multiple') return 'Выберите один блок или снимите выбор для всей карточки.'
+      if (session.selectedCells.value.length > 1) {
+        return 'Выделите фрагмент внутри одного текстового блока или одной ячейки таблицы.'
+      }
       const problem = improvementProblem(source.value, chosen.value)
       if (problem) return problem
     }
@@ -329,7 +337,7 @@ export function useCardAssistant(
     }
     if (change.results?.every(({ added }) => !added)) return { candidates: change.results }
     session.leaveBlock()
-    if (!session.commit(change.apply)) throw new Error('Не удалось изменить карточку. Проверьте доступность блока.')
+    if (!session.commit(change.apply)) throw new Error(notTaken[operation.type] ?? notChanged)
     if (change.nodes.length) reveal(change.nodes)
     return operation.type === 'generate_card_content' && change.results ? { candidates: change.results } : true
   }

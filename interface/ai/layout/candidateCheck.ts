@@ -37,8 +37,8 @@ function closenessOf(a: PlacedBlock, b: PlacedBlock, gap: number): number {
 /** What speaks against an arrangement, as far as numbers tell; its drawing has the last word. */
 export function checkLayoutCandidate(input: LayoutInput, { orientation, gap, places }: Candidate): Problem[] {
   const problems: Problem[] = []
-  const report = (code: ProblemCode, blocks: string[], missing = 1, sides?: Problem['sides']) =>
-    problems.push({ code, blocks, deficit: missing * gridCell, ...(sides && { sides }) })
+  const report = (code: ProblemCode, blocks: string[], missing = 1, more?: Pick<Problem, 'sides' | 'severe'>) =>
+    problems.push({ code, blocks, deficit: missing * gridCell, ...more })
   if (!input.surfaces.includes(orientation)) report('surface_not_allowed', [])
   const { columns, rows } = pageCells(orientation)
   const placed = input.blocks.flatMap((block) => {
@@ -71,7 +71,10 @@ export function checkLayoutCandidate(input: LayoutInput, { orientation, gap, pla
     if (close.length) {
       const sides = Object.fromEntries(close.map(([side, cells]) => [side, (wanted - cells) * gridCell]))
       const missing = wanted - Math.min(...close.map(([, cells]) => cells))
-      report(block.panel ? 'backing_margin' : 'outside_margins', own, missing, sides)
+      report(block.panel ? 'backing_margin' : 'outside_margins', own, missing, {
+        sides,
+        severe: missing > wanted + tolerance,
+      })
     }
     if (block.rigid && !sameSize(box, block.source)) report('rigid_geometry', own)
     const inner = h - (block.panel ? 2 * panelInset : 0)
@@ -85,7 +88,8 @@ export function checkLayoutCandidate(input: LayoutInput, { orientation, gap, pla
       for (const b of placed.slice(index + 1)) {
         if (a.block.locked && b.block.locked) continue
         const missing = closenessOf(a, b, gap)
-        if (missing) report('protected_regions_overlap', [a.block.id, b.block.id], missing)
+        if (missing)
+          report('protected_regions_overlap', [a.block.id, b.block.id], missing, { severe: missing > gap + tolerance })
       }
     })
   for (const { before, after, joined } of input.relations) {

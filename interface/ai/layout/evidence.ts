@@ -14,6 +14,7 @@ type Reason =
   | 'incomparable_diagnostics'
   | 'unmeasured_problem'
   | 'new_problem'
+  | 'severity_changed'
   | 'problem_worsened'
   | 'no_problem_removed'
 
@@ -31,6 +32,8 @@ const byKey = (problems: readonly Problem[]) => {
   for (const problem of problems) result.set(keyOf(problem), [...(result.get(keyOf(problem)) ?? []), problem])
   return result
 }
+const severeOf = (problems: readonly Problem[]) => problems.filter(({ severe }) => severe).length
+
 /** Largest first, so that of several faults of one kind each is held against one that was there. */
 const deficitsOf = (problems: readonly Problem[]) => problems.map(({ deficit }) => deficit).sort((a, b) => b - a)
 
@@ -62,6 +65,7 @@ export function compareEvidence(before: Evidence, after: Evidence): Comparison {
   for (const [key, problems] of left) {
     const known = old.get(key)
     if (!known || known.length < problems.length) return refuse('new_problem')
+    if (severeOf(problems) > severeOf(known)) return refuse('severity_changed')
     if (isWorse(known, problems)) return refuse('problem_worsened')
   }
   const removed = before.problems.filter((problem) => !left.has(keyOf(problem)))

@@ -190,6 +190,7 @@ test.each<[string, Problem[], Problem[], object]>([
   ['fewer faults', [small, over], [{ ...small, deficit: 3 }], { safe: true, remaining: [{ ...small, deficit: 3 }] }],
   ['a new fault', [small], [over], { safe: false, reason: 'new_problem' }],
   ['a worse fault', [small, over], [{ ...small, deficit: 5 }], { safe: false, reason: 'problem_worsened' }],
+  ['a block covered that stood close', [over, small], [{ ...over, severe: true }], { reason: 'severity_changed' }],
   ['more faults of a kind', [{ ...small, deficit: 9 }, over], [small, small], { safe: false, reason: 'new_problem' }],
   ['the same faults', [small, over], [over, small], { safe: false, reason: 'no_problem_removed' }],
 ])('judges a partly improved card with %s', (_name, before, after, expected) => {

@@ -28,6 +28,8 @@ export interface Observation {
   lacksFonts: boolean
   /** The first line of a diagram that can't be understood. */
   errorLine?: number
+  /** Blocks whose words lie over each other, and by how many pixels. */
+  crowdedWords: readonly { nodeIds: [string, string]; pixels: number }[]
   /** Cells that the words of a text take of its block. */
   texts: ReadonlyMap<string, number>
   diagrams: ReadonlyMap<string, DiagramInk>
@@ -89,6 +91,41 @@ function isCrowded(svg: SVGSVGElement): boolean {
   )
 }
 
+/** A line's box is higher than its letters. */
+const lineSpace = 6
+
+function linesOf(text: Element): DOMRect[] {
+  const range = document.createRange()
+  const words = document.createTreeWalker(text, NodeFilter.SHOW_TEXT)
+  const lines: DOMRect[] = []
+  while (words.nextNode()) {
+    if (!words.currentNode.nodeValue!.trim()) continue
+    range.selectNodeContents(words.currentNode)
+    lines.push(...range.getClientRects())
+  }
+  return lines
+}
+
+/** By how many pixels boxes of two kinds reach into each other at most. */
+function reachOf(one: readonly DOMRect[], two: readonly DOMRect[]): number {
+  const depth = (a: DOMRect, b: DOMRect) =>
+    Math.min(
+      Math.min(a.right, b.right) - Math.max(a.left, b.left),
+      Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top),
+    )
+  return Math.max(0, ...one.flatMap((a) => two.map((b) => depth(a, b))))
+}
+
+function crowdedWords(texts: readonly Element[], idOf: (element: Element) => string): Observation['crowdedWords'] {
+  const lines = texts.map(linesOf)
+  return texts.flatMap((text, index) =>
+    texts.slice(index + 1).flatMap((other, next) => {
+      const pixels = reachOf(lines[index]!, lines[index + 1 + next]!)
+      return pixels > lineSpace ? [{ nodeIds: [idOf(text), idOf(other)] as [string, string], pixels }] : []
+    }),
+  )
+}
+
 function inkOfFormula(element: Element) {
   const parts = [...element.querySelectorAll('.katex-html > *')].map((part) => part.getBoundingClientRect())
   const size = (low: number[], high: number[]) => (parts.length ? Math.max(...high) - Math.min(...low) : 0)
@@ -128,6 +165,9 @@ function readCard(host: HTMLElement, ready: boolean): Observation {
     lacksFonts: [...(document.fonts ?? [])].some(({ status }) => status === 'error'),
     errorLine:
       Number(host.querySelector('[data-diagram-error-line]')?.getAttribute('data-diagram-error-line')) || undefined,
+    crowdedWords: crowdedWords([...host.querySelectorAll('.card-text')], (text) =>
+      idOf(text.closest('[data-card-node-id]')!),
+    ),
     texts: found('.card-text', (text) => heightOfText(text).height / gridCell),
     diagrams: found('.card-diagram-picture > svg', (svg) => ({
       ...inkOfDiagram(svg as SVGSVGElement),

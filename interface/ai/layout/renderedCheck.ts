@@ -44,6 +44,10 @@ export function renderedProblems(
   }
   const problems = checkLayoutCandidate(input, { ...candidate, places })
   if (input.composed) problems.push(...coveredWords(document, input, seen))
+  for (const { nodeIds, pixels } of seen.crowdedWords) {
+    const group = input.blocks.find((block) => nodeIds.every((id) => block.nodeIds.includes(id)))
+    if (group) problems.push({ code: 'group_internal_overlap', blocks: [group.id], deficit: pixels })
+  }
   const nodes = new Map(document.nodes.map((node) => [node.id, node]))
   const least = leastLabelPixels(candidate.orientation)
   for (const { id: block, nodeIds } of input.blocks) {

@@ -31,7 +31,7 @@ export interface LayoutReport {
   refinement: number[]
 }
 
-export type LayoutStatus = 'fitted' | 'unchanged' | 'fast_search_stopped' | 'render_error'
+export type LayoutStatus = 'fitted' | 'unchanged' | 'fast_search_stopped' | 'render_error' | 'runtime_error'
 
 export interface TextStructureSize {
   plannedParagraphs: number

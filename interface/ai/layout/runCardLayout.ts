@@ -143,16 +143,20 @@ class LayoutRun {
     this.passed = isAllowed && (this.comfortable || !baseline.problems.length)
 
     let found: Arrangement | undefined
+    let isBroken = false
     try {
       found = this.passed ? await this.structured(original) : await this.search(original)
     } catch (failure) {
-      if (!this.signal.aborted || this.options.signal?.aborted) throw failure
-      // The time is over. What was found by then is as good as ever.
+      if (this.options.signal?.aborted) throw failure
+      isBroken = !this.signal.aborted
+      if (isBroken) console.error(failure)
+      // The search is over before its end. What was found by then is as good as ever.
       found = this.best
     }
     if (found) return this.answer('fitted', { found })
     if (this.passed) return this.answer('unchanged')
     const { partial } = this.run
+    if (isBroken) return this.answer('runtime_error', { partial, message: partial ? undefined : nothingFound })
     const compaction =
       (this.options.level ?? 'compact') === 'compact'
         ? await prepareCompaction(this.bundle, { orientation: this.options.orientation, signal: this.options.signal })

@@ -73,6 +73,7 @@ export type ProblemCode =
   | 'diagram_labels_too_small'
   | 'diagram_labels_overlap'
   | 'protected_regions_overlap'
+  | 'group_internal_overlap'
   | 'reading_order'
   | 'native_not_ready'
   | 'native_node_coverage'
@@ -86,6 +87,8 @@ export interface Problem {
   blocks: string[]
   /** How many pixels are missing. */
   deficit: number
+  /** Something is covered or leaves the page, where others of the kind only stand too close. */
+  severe?: boolean
   /** The same for each side of the page that a block is too close to. */
   sides?: Partial<Record<Side, number>>
 }
