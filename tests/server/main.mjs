@@ -28,7 +28,7 @@ Four learning programs show what programs can do:
 Known answers in a diagnostic skip topics, which can be taken back; in the calendar they complete the module. Reviews come
 due after topics, and before the final test; put off three times, they say so. A completed program can be gone through
 again, offline as well. Steps that no longer fit are refused: let a second application, with a folder of its own, go on
-with the same program while this one is offline. Type a word here to change something while you learn:
+with the same program, then the first one. Type a word here to change something while you learn:
 
 ${help}`)
 listen(server, 'anna@example.org')

@@ -295,6 +295,22 @@ function startUpdatedModule({ program, document, payload }) {
   return { sessionId: openDiagnostic(program, document, step.id, payload) }
 }
 
+/** Puts a skipped topic back into a study that is at another topic, which devices leave to the server. */
+function restoreAhead({ prepared }, { route, study }, { moduleId, sectionKey }) {
+  const step = route.steps.find(({ id }) => id === moduleId)
+  const parts = step.steps.filter((part) => part.section_key === sectionKey)
+  const isOffered = parts.some(({ recovery_action: action }) => action?.available)
+  if (!isOffered || study?.id !== step.program_study_run_id || study.status !== 'active' || study.transition) return null
+  for (const part of parts) Object.assign(part, { status: 'pending', recovery_action: null })
+  const isOwn = (section) => section.section_key === sectionKey
+  const source = prepared.studies.find(({ id }) => id === study.id).sections
+  const [lesson, test] = ['learning', 'test'].map((kind) => source.find((each) => isOwn(each) && each.kind === kind))
+  const sections = [...study.sections]
+  sections.splice(sections.findLastIndex(isOwn) + 1, 0, structuredClone(test))
+  sections.splice(sections.findIndex(isOwn), 0, structuredClone(lesson))
+  return { route, run: { ...study, sections } }
+}
+
 function studyStep(context) {
   const { document, payload } = context
   const { study } = document
@@ -499,7 +515,9 @@ const handlers = {
     return { runId: isRunning ? study.id : openStudy(rules, program, document, payload.moduleId, payload) }
   },
   restore_section({ rules, program, document, payload }) {
-    const restored = rules.restoreSection(projectionOf(program, document), payload.moduleId, payload.sectionKey)
+    const restored =
+      rules.restoreSection(projectionOf(program, document), payload.moduleId, payload.sectionKey) ??
+      restoreAhead(program, document, payload)
     require(restored, 'program_study_definition_changed')
     document.route = restored.route
     if (restored.run) document.study = settled(restored.run)
