@@ -164,7 +164,14 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
     async takeDraft(id, creating) {
       await writes.settle(draftKey(id, creating))
       const draft = await host.send<Raw | null>({ type: 'read_draft', id, creating })
-      if (!draft) return undefined
+      const parts = [
+        draft?.bundle?.document?.nodes,
+        draft?.bundle?.assets,
+        draft?.bundle?.recallItems,
+        draft?.bundle?.quizzes,
+      ]
+      // A damaged draft must not keep the card from being opened.
+      if (!draft || !parts.every(Array.isArray)) return undefined
       const files: Record<string, StoredFile> = draft.files ?? {}
       const bundle = draft.bundle as CardBundle
       const stored = creating || bundle.assets.every((asset) => files[asset.id]) ? undefined : await readAnswer(id)

@@ -10,6 +10,7 @@ import { PendingWrites } from '@/desktop/pendingWrites'
 let library: Raw
 let sent: Raw[]
 let fail: Record<string, unknown>
+let draft: unknown
 
 const deck = (id: string, more: Raw = {}): Raw => ({
   id,
@@ -52,6 +53,7 @@ beforeEach(() => {
   }
   sent = []
   fail = {}
+  draft = null
 })
 
 async function answer(command: Raw): Promise<unknown> {
@@ -68,7 +70,8 @@ async function answer(command: Raw): Promise<unknown> {
     return Object.fromEntries(command.request.ids.map((id: string) => [id, { status: 'ready', version: revision(id) }]))
   }
   if (request === 'state') return { pending: 7 }
-  if (request === 'default_route' || request === 'read_draft') return null
+  if (request === 'read_draft') return draft
+  if (request === 'default_route') return null
   if (request === 'mutate' && command.change.kind === 'card') {
     const { bundle, id } = command.change
     return { summary: card(id, bundle.deckId, { localRevision: 2 }), bundle, localRevision: 2 }
@@ -324,6 +327,15 @@ test('a discarded draft does not come back with the next closing of the window',
   await editor.retainDraft(bundle({ assets: [picture(new File(['png'], 'p.png'))] }), 1, true).catch(() => undefined)
   await writes.settle()
   expect(sent.at(-1)).toMatchObject({ id: 'a', creating: true, document: { files: { p: { data: btoa('png') } } } })
+})
+
+test('a damaged draft is none: its card can still be opened', async () => {
+  const { editor } = open()
+  draft = { bundle: bundle(), localRevision: 3, files: {} }
+  expect(await editor.takeDraft('c', false)).toMatchObject({ localRevision: 3 })
+  for (draft of [[], { bundle: null }, { bundle: { ...bundle(), document: {} } }]) {
+    expect(await editor.takeDraft('c', false)).toBeUndefined()
+  }
 })
 
 test('commands of a profile that was left fail', async () => {
