@@ -33,7 +33,9 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
     studyEntry: (deck) => localLibrary(identity, { type: 'learning', request: { type: 'study_entry', deck } }),
     afterMutate: () => sync.edited(),
     fetchCardAssets: (card) => sync.fetchCardImages(card),
-    onCardCommitted: () => void thumbnails.refresh(),
+    // A missing picture is no failure of the save.
+    onCardCommitted: (program) =>
+      void (program ? sync.downloads.drawNotes(program).catch(() => undefined) : thumbnails.refresh()),
     onConflictResolved: () => sync.libraryChanged(),
   })
   const thumbnails = new LocalThumbnails({

@@ -220,6 +220,13 @@ export class DownloadRunner implements Downloads, Catalog {
     await replace()
   }
 
+  /** Draws the notes that the learner has changed in a program: nobody else does, and the server knows them later. */
+  async drawNotes(program: string) {
+    const { thumbnails, onChange, isActive } = this.host
+    await thumbnails.complete({ root: program, program: true, fromServer: false, stillCurrent: isActive })
+    if (isActive()) onChange(true)
+  }
+
   private async drawDownloaded() {
     const { local, thumbnails, onChange, isActive, isOnline } = this.host
     const stillCurrent = () => isActive() && !isOnline()

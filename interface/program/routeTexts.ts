@@ -61,7 +61,9 @@ export function topicsOf(step: ProgramStep): Topic[] {
       : isDone || step.status === 'completed'
         ? 'completed'
         : (statuses.find((each) => active.has(each)) ?? 'locked')
-    const recovery = steps.find((each) => each.recovery_action)?.recovery_action ?? null
+    // Nothing leads back into a module that is over.
+    const recovery =
+      step.status === 'completed' ? null : (steps.find((each) => each.recovery_action)?.recovery_action ?? null)
     return { key, title: topicTitle(steps[0]!.title), status, steps, recovery }
   })
   if (step.status === 'sections_in_progress' && !topics.some(({ status }) => active.has(status))) {
