@@ -183,3 +183,10 @@ it('draws what is here while the server is away', async () => {
   await runner.prepareOfflinePreviews()
   expect(asked('complete_cached_thumbnails')).toMatchObject([{ id: 'A' }])
 })
+
+it('draws the note that a learner has changed in a program, without the server', async () => {
+  const note = { kind: 'card', id: 'note', cardId: 'note', localRevision: 2, downloadRootId: 'notes' }
+  await start({ pending: inTurn([note], []) }).drawNotes('program')
+  expect(types()).toBe('pending save pending pending')
+  expect(asked('save')).toMatchObject([{ target: note, image: undefined }])
+})
