@@ -27,11 +27,8 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'safari17',
     // The content-security policy allows modules by their hash: none may be inlined into a page.
-    modulePreload: {
-      polyfill: false,
-      resolveDependencies: (_, parts, { hostType }) => (hostType === 'html' ? parts : []),
-    },
-    // The interface's fonts live in the style sheet. Those of formulas would be half of it, and most screens need none.
+    modulePreload: { polyfill: false, resolveDependencies: () => [] },
+    // The interface's fonts live in the style sheet. Those of formulas and of rare alphabets would be most of it.
     assetsInlineLimit: (path) => path.endsWith('.woff2') && !/\/katex\/|-ext-|greek|vietnamese/.test(path),
     cssCodeSplit: true,
     chunkSizeWarningLimit: 4000,

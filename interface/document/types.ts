@@ -56,6 +56,8 @@ export interface RecallItem {
   /** A ULID, absent until saved. */
   id?: string
   clientKey?: string
+  /** What an account's server calls it, when that isn't its id. */
+  serverId?: string
   prompt: string
   answer: string
   context: QuestionContext

@@ -32,7 +32,7 @@ function createStatistics(library: LocalLibraryAdapter, sendLearning: SendLearni
         const { id, prompt } = row.recallItem
         if (prompt !== null) return row
         const { bundle } = await library.getViewCard(row.card.id)
-        const item = bundle.recallItems.find((item) => item.id === id)
+        const item = bundle.recallItems.find((item) => (item.serverId ?? item.id) === id)
         return { ...row, recallItem: { id, prompt: item?.prompt ?? '' } }
       }),
     )

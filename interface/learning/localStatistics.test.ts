@@ -152,6 +152,29 @@ describe('statistics', () => {
     })
   })
 
+  it('counts what the server has counted like what is replayed', () => {
+    const { learning } = source()
+    const at = (time: string) => isoSeconds(`2026-03-${time}:00Z`)
+    const known = replayReviews(
+      {
+        known: [
+          ['today', 'c1', 'd1', at('10T22:00'), 0, 3, at('08T10:00'), 3, 0, 1, 0, 2],
+          ['yesterday', 'c1', 'd1', at('10T12:00'), 0, 2, at('01T10:00'), 3, 0, 1, 0, 2, at('09T21:30'), 2, 0, 1, 0, 2],
+          ['new', 'c1', 'd1', null, 1, 0],
+        ],
+        utc: now,
+      },
+      learning,
+    )
+    const replayed = source({}, answered)
+    expect(overview({ learning, review: known }, everything)).toEqual(overview(replayed, everything))
+    const rows = (data: StatisticsSource) =>
+      reviewHistory(data, everything, []).items.map(({ id, rating, reviewedAt, stateAfter }) => [
+        ...[id, rating, reviewedAt, stateAfter],
+      ])
+    expect(rows({ learning, review: known })).toEqual(rows(replayed))
+  })
+
   it('filters by folder with its sub-folders, by tag and by period', () => {
     const data = source({}, answered)
     expect(overview(data, { ...everything, folderIds: ['outer'] }).study.cardsCount).toBe(1)

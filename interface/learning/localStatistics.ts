@@ -52,8 +52,21 @@ export interface LearningFigures {
 /** [card, deck, [item, seconds, grade, seconds, grade, …], …] */
 type CardRatings = [card: string, deck: string, ...items: [id: string, ...ratings: number[]][]]
 
-/** Without an account nothing but the ratings given here tells how well an item is known. */
-export type ReviewAnswer = { utc: number } & ({ items: RecallItem[] } | { cards: CardRatings[] })
+/** [item, card, deck, due, new, last grade, then six numbers for each answer: see `RatingStep`] */
+type KnownItem = [
+  ...item: [id: string, card: string, deck: string, dueAt: number | null, isNew: 0 | 1, last: number],
+  ...answers: number[],
+]
+
+export interface ReviewAnswer {
+  utc: number
+  /** Without an account nothing but the ratings given here tells how well an item is known. */
+  cards?: CardRatings[]
+  /** What the server has counted. */
+  known?: KnownItem[]
+  /** What it has yet to count, to be replayed. */
+  items?: RecallItem[]
+}
 
 interface ReviewedItem {
   id: string
@@ -61,7 +74,7 @@ interface ReviewedItem {
   deckId: string | null
   cardTitle: string
   deckTitle: string
-  /** Only an account's items come with their texts. */
+  /** Only items that are replayed come with their texts. */
   prompt: string | null
   dueAt: number | null
   isNew: boolean
@@ -196,6 +209,8 @@ function filteredCards(learning: LearningFigures, filter: StatisticsFilter) {
   )
 }
 
+type CardsById = Map<string, LearningFigures['cards'][number]>
+
 interface ItemFigures {
   active: number
   due: number
@@ -240,9 +255,29 @@ function replayItem(item: RecallItem): ReviewedItem {
 }
 
 const gradeNames = ['again', 'hard', 'good', 'easy'] as const
+const stateNames = ['new', 'learning', 'review', 'relearning'] as const
+const answerLength = 6
 
-function replayCards(cards: CardRatings[], learning: LearningFigures): ReviewedItem[] {
-  const known = new Map(learning.cards.map((card) => [card.id, card]))
+function knownItem([id, cardId, deckId, dueAt, isNew, last, ...numbers]: KnownItem, cards: CardsById): ReviewedItem {
+  const answers: RatingStep[] = []
+  for (let at = 0; at < numbers.length; at += answerLength) {
+    answers.push({
+      seconds: numbers[at]!,
+      rating: gradeNames[numbers[at + 1]! - 1]!,
+      scheduledDaysBefore: numbers[at + 2]!,
+      scheduledDaysAfter: numbers[at + 3]!,
+      stateBefore: stateNames[numbers[at + 4]!]!,
+      stateAfter: stateNames[numbers[at + 5]!]!,
+    })
+  }
+  const { title = '', deckTitle } = cards.get(cardId) ?? {}
+  return {
+    ...{ id, cardId, deckId, cardTitle: title, deckTitle: deckTitle ?? '', prompt: null },
+    ...{ dueAt, isNew: isNew === 1, isDifficult: isHard(gradeNames[last - 1]), answers },
+  }
+}
+
+function replayCards(cards: CardRatings[], known: CardsById): ReviewedItem[] {
   return cards.flatMap(([cardId, deckId, ...items]) => {
     const card = known.get(cardId)
     return items.map(([id, ...numbers]): ReviewedItem => {
@@ -269,10 +304,11 @@ function replayCards(cards: CardRatings[], learning: LearningFigures): ReviewedI
 }
 
 /** Replays every answer: most of the work, and all figures of a screen begin with it. */
-export const replayReviews = (answer: ReviewAnswer, learning: LearningFigures): ReviewFigures => ({
-  items: 'cards' in answer ? replayCards(answer.cards, learning) : answer.items.map(replayItem),
-  utc: answer.utc,
-})
+export function replayReviews({ utc, cards = [], known = [], items = [] }: ReviewAnswer, learning: LearningFigures) {
+  const byId: CardsById = new Map(learning.cards.map((card) => [card.id, card]))
+  const read = [...replayCards(cards, byId), ...known.map((item) => knownItem(item, byId)), ...items.map(replayItem)]
+  return { items: read, utc } satisfies ReviewFigures
+}
 
 function reviewFigures({ learning, review }: StatisticsSource, filter: StatisticsFilter, cardIds: Set<string>) {
   const dateOf = calendar(learning.scope?.timezone)

@@ -1,7 +1,7 @@
 import { computed, nextTick, onBeforeUnmount, onMounted, shallowRef, watch, type Ref } from 'vue'
 
-/** Drawn before anything could be measured: enough for a window of usual size. */
-const FIRST = 30
+/** Drawn before anything could be measured, which corrects it before it is painted: more would only hold that up. */
+const FIRST = 12
 /** Pixels around what the user sees that must be drawn, and how many are drawn when they are not. */
 const NEEDED = 500
 const AHEAD = 1200

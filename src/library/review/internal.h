@@ -25,6 +25,9 @@ enum class Purpose { Queue, Statistics };
 // What statistics need of items that only this device rated: for each card its id and its deck's, then a list for each
 // item: its id, and the time and grade (1 to 4) of every rating that still counts.
 [[nodiscard]] Result<Json> ratings(sql::Connection& connection, std::int64_t scope);
+// What statistics need of an account's items. Those whose answers the server has still to count are enriched: the
+// interface replays them. Of the others only the figures are sent.
+[[nodiscard]] Result<Json> account_statistics(sql::Connection& connection, std::int64_t scope, const Items& items);
 // The last of the items alone, to be looked into.
 [[nodiscard]] Result<Json> last_enriched(sql::Connection& connection, std::int64_t scope, const Items& items);
 

@@ -65,8 +65,9 @@ struct Runner {
         Query everything;
         everything.include_all = true;
         TRY_LET(const Items items, select(connection, scope, everything, {}, Purpose::Statistics));
-        TRY_LET(Json enriched, enrich(connection, scope, items));
-        return Json{{"items", std::move(enriched)}, {"utc", context.current_time}};
+        TRY_LET(Json answer, account_statistics(connection, scope, items));
+        answer.set("utc", context.current_time);
+        return answer;
     }
 
     Result<Json> operator()(const AnswerBasis& request) const {

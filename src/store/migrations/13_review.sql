@@ -25,8 +25,12 @@ ALTER TABLE local_outbox ADD COLUMN rated_at INTEGER AS (json_extract(payload, '
 ALTER TABLE local_outbox ADD COLUMN rating TEXT AS (json_extract(payload, '$.rating')) VIRTUAL;
 ALTER TABLE local_outbox ADD COLUMN rated_revision TEXT AS (substr(json_extract(payload, '$.recallRevision'), 1, 32))
 VIRTUAL;
+-- Which state of the item the server answered; null until it has.
+ALTER TABLE local_outbox ADD COLUMN answered_version INTEGER AS (
+    CASE WHEN sync_receipt IS NOT NULL THEN coalesce(json_extract(sync_receipt, '$.review.state.version'), 0) END
+) VIRTUAL;
 CREATE INDEX local_review_outbox
-ON local_outbox(scope, entity_id, sequence, sync_retired, rated_at, rating, rated_revision)
+ON local_outbox(scope, entity_id, sequence, sync_retired, rated_at, rating, rated_revision, answered_version)
 WHERE entity_kind='review_event';
 CREATE INDEX local_review_history
 ON local_learning_server_records(scope, deck_id, json_extract(entry,'$.data.recallItemId')) WHERE kind='review_event';

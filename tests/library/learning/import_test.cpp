@@ -151,6 +151,45 @@ TEST_F(ImportTest, RatesWhatTheServersRecordsName) {
     EXPECT_EQ(learner.review(test::json("{'type':'statistics'}"))["items"], Json::array());
 }
 
+TEST_F(ImportTest, StatisticsReplayOnlyWhatTheServerHasYetToCount) {
+    Json state = review_state();
+    Json data = state["data"];
+    data.set("state", test::json("{'version':4,'state':'review','reps':2,'dueAt':'2026-01-05T00:00:10.000Z'}"));
+    state.set("data", data);
+    // The later of two answers in one second is told by their order.
+    const auto event = [](const std::string& event_id, const char* rating, const char* order) {
+        return record("review_event", event_id,
+                      Json{{"id", event_id},
+                           {"recallItemId", id("AR1")},
+                           {"reviewedAt", "2026-01-02T00:00:00.000Z"},
+                           {"rating", rating},
+                           {"order", order},
+                           {"scheduledDaysBefore", 0},
+                           {"scheduledDaysAfter", 3},
+                           {"stateBefore", "new"},
+                           {"stateAfter", "relearning"}});
+    };
+    EXPECT_TRUE(stage(0, {definition(), state, event(id("AE1"), "hard", "2"), event(id("AE2"), "easy", "1")}, false).is_null());
+    const auto statistics = [&] { return learner.review(test::json("{'type':'statistics'}")); };
+    constexpr int answered = 1767312000, due = 1767571210;
+    const Json known = Json::array({Json::array({id("AR1"), id("AC1"), test::deck, due, 0, 2,  //
+                                                 answered, 2, 0, 3, 0, 3, answered, 4, 0, 3, 0, 3})});
+    EXPECT_EQ(statistics()["known"], known);
+    EXPECT_EQ(statistics()["items"], Json::array());
+
+    learner.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
+                "payload,receipt) VALUES (?,'O','review_event',?,'rate',1,'','{}','{}')",
+                learner.where, id("AR1"));
+    for (const auto& [receipt, counted] : {std::pair<const char*, bool>{nullptr, false},
+                                           {"{\"review\":{\"state\":{\"version\":5}}}", false},
+                                           {"{\"review\":{\"state\":{\"version\":4}}}", true},
+                                           {"{\"status\":\"conflict\"}", true}}) {
+        learner.run("UPDATE local_outbox SET sync_receipt=?", receipt ? std::optional<std::string>(receipt) : std::nullopt);
+        EXPECT_EQ(statistics()["known"], counted ? known : Json::array());
+        EXPECT_EQ(statistics()["items"].items()->size(), counted ? 0U : 1U);
+    }
+}
+
 // A session begun before the device had an account goes on with the same items, as long as their cards are unchanged.
 TEST_F(ImportTest, ContinuesACarriedOverReviewSession) {
     const Json candidate{{"id", test::recall_item(id("AC1"))},
