@@ -322,7 +322,7 @@ export class CardSearch {
     const turned = orientation === input.orientation ? 0 : 1
     // A line more or less of text matters less than a page that isn't filled down to its last row.
     const texts = height('text')
-    const bottom = Math.max(roomy * rows, ...[...places.values()].map(({ box }) => box.y + box.h))
+    const bottom = Math.max(...[...places.values()].map(({ box }) => box.y + box.h))
     const lines = Math.round(texts / fewLines)
     // A table or code grows by the lines that it has to break.
     return [
@@ -333,8 +333,9 @@ export class CardSearch {
       syllables,
       misaligned,
       2 - gap,
-      bottom,
+      Math.max(roomy * rows, bottom),
       texts,
+      bottom,
       moved,
     ]
   }

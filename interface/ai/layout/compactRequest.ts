@@ -5,9 +5,11 @@ import { protectedFragments } from './compactGuards'
 import { buildLayoutInput, sourceCandidate, type PageChoice } from './layoutInput'
 import { Measurements } from './measurement'
 import { observe } from './observation'
+import { lanesOf } from './placement'
+import { recipesFor } from './recipes'
 import { renderedProblems } from './renderedCheck'
 import { leastLabelPixels, panelInset, usableCells } from './surface'
-import type { LayoutBlock } from './types'
+import type { LayoutBlock, LayoutInput } from './types'
 
 export interface Compaction {
   status: 'requested' | 'admin_rework_recommended' | 'preflight-refused'
@@ -53,6 +55,33 @@ export function sharesOf(needs: readonly Need[], height: number): Map<string, nu
   return tooLittle ? 'requires_deep_rework' : shares
 }
 
+interface TextColumn {
+  page: Orientation
+  w: number
+  blocks: readonly LayoutBlock[]
+  /** What fills the other columns of the page. */
+  beside: readonly { w: number; blocks: readonly LayoutBlock[] }[]
+  /** What stands over all of them. */
+  above: readonly LayoutBlock[]
+}
+
+/** Where texts can stand that are to become shorter: on the whole width of a page, or beside what they are about. */
+function columnsOn(page: Orientation, input: LayoutInput): TextColumn[] {
+  const whole = { page, w: usableCells(page).w, blocks: input.blocks, beside: [], above: [] }
+  const above = input.blocks.filter(({ lead }) => lead)
+  const recipes = recipesFor({ ...input, surfaces: [page] }).filter(({ name }) => name.startsWith('object'))
+  const split = recipes.flatMap((recipe): TextColumn[] => {
+    const band = recipe.bands.at(-1)!
+    const lanes = recipe.bands.length === (above.length ? 2 : 1) && lanesOf(recipe, band, gap)
+    if (!lanes) return []
+    const texts = lanes.find(({ blocks }) => blocks.some(({ type }) => type === 'text'))
+    return texts
+      ? [{ page, w: texts.w, blocks: texts.blocks, beside: lanes.filter((lane) => lane !== texts), above }]
+      : []
+  })
+  return [whole, ...split]
+}
+
 /** What to ask for when no arrangement holds the card: a little less text, in as few blocks as possible. */
 export async function prepareCompaction(
   bundle: CardBundle,
@@ -70,46 +99,54 @@ export async function prepareCompaction(
   const nodes = new Map(document.nodes.map((node) => [node.id, node]))
   const nodeOf = ({ panel, nodeIds }: LayoutBlock) => nodes.get(panel?.contentId ?? nodeIds[0]!)!
   const measurements = new Measurements(seen, signal)
-  const questions = input.surfaces.flatMap((page) =>
-    input.blocks.filter(({ rigid }) => !rigid).map((block) => ({ node: nodeOf(block), w: usableCells(page).w })),
+  const columns = input.surfaces.flatMap((page) => columnsOn(page, input))
+  const questions = columns.flatMap(({ w, blocks, beside }) =>
+    [{ w, blocks }, ...beside].flatMap((column) =>
+      column.blocks.filter(({ rigid }) => !rigid).map((block) => ({ node: nodeOf(block), w: column.w })),
+    ),
   )
   await measurements.prepare(questions, true)
 
-  const needsOn = (page: Orientation): Need[] | undefined => {
-    const { w, h } = usableCells(page)
-    const needs = input.blocks.map((block): Need | undefined => {
+  const needsIn = (page: Orientation, w: number, blocks: readonly LayoutBlock[]): Need[] | undefined => {
+    const needs = blocks.map((block): Need | undefined => {
       const { id, type, rigid, source, panel } = block
       const node = nodeOf(block)
       const sample = rigid ? undefined : measurements.get({ node, w }, leastLabelPixels(page))
-      if (rigid ? source.w > w || source.h > h : !sample?.fits) return undefined
+      if (rigid ? source.w > w || source.h > usableCells(page).h : !sample?.fits) return undefined
       const length = !rigid && node.type === 'text' ? richTextToPlain(node.content.html).trim().length : 0
       const height = rigid ? Math.ceil(source.h) : sample!.h + (panel ? 2 * panelInset : 0)
       return { id, type, h: height, length, faulty: faulty.has(id) }
     })
     return needs.every((need) => need !== undefined) ? needs : undefined
   }
+  const heightOf = (needs: readonly Need[]) => sum(needs) + gap * (needs.length - 1)
 
   let refusal: Refusal = 'non_text_fit_not_confirmed'
-  let best: { page: Orientation; shares: Map<string, number>; total: number } | undefined
-  for (const page of input.surfaces) {
-    const needs = needsOn(page)
-    if (!needs) continue
-    const ratio = roomForTexts(needs, usableCells(page).h) / sum(needs.filter(({ type }) => type === 'text'))
-    if (ratio > 0) fit.objectFitOrientations.push(page)
+  let best:
+    | { page: Orientation; w: number; column: readonly LayoutBlock[]; shares: Map<string, number>; total: number }
+    | undefined
+  for (const { page, w, blocks, beside, above } of columns) {
+    const needs = needsIn(page, w, blocks)
+    const opening = above.length ? needsIn(page, usableCells(page).w, above) : []
+    if (!needs || !opening) continue
+    const height = usableCells(page).h - (opening.length ? heightOf(opening) + gap : 0)
+    const others = beside.map((column) => needsIn(page, column.w, column.blocks))
+    if (others.some((column) => !column || heightOf(column) > height)) continue
+    const ratio = roomForTexts(needs, height) / sum(needs.filter(({ type }) => type === 'text'))
+    if (ratio > 0 && !fit.objectFitOrientations.includes(page)) fit.objectFitOrientations.push(page)
     if (ratio > 0 && ratio < 1) fit.fitBudget = Math.max(fit.fitBudget ?? 0, ratio)
-    const shares = sharesOf(needs, usableCells(page).h)
+    const shares = sharesOf(needs, height)
     if (typeof shares === 'string') {
       if (shares !== 'non_text_fit_not_confirmed') refusal = shares
       continue
     }
     const asked = needs.filter(({ id }) => shares.has(id)).reduce((sum, { h }) => sum + h, 0)
     const total = asked && [...shares.values()].reduce((sum, h) => sum + h, 0) / asked
-    if (!best || total > best.total) best = { page, shares, total }
+    if (!best || total > best.total) best = { page, w, column: blocks, shares, total }
   }
   if (!best) return rework(refusal)
 
-  const { page, shares } = best
-  const { w } = usableCells(page)
+  const { page, w, column, shares } = best
   const blocks = input.blocks.flatMap((block): CompactBlock[] => {
     const share = shares.get(block.id)
     if (share === undefined) return []
@@ -127,7 +164,7 @@ export async function prepareCompaction(
   })
   const texts = [...blocks]
   // Shorter labels make a diagram lower. It may stay as it is when less text is enough.
-  for (const block of input.blocks) {
+  for (const block of column) {
     if (blocks.length === compactLimits.max_blocks) break
     if (block.type !== 'diagram') continue
     const node = nodeOf(block)
