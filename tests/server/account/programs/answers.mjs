@@ -300,7 +300,8 @@ function restoreAhead({ prepared }, { route, study }, { moduleId, sectionKey }) 
   const step = route.steps.find(({ id }) => id === moduleId)
   const parts = step.steps.filter((part) => part.section_key === sectionKey)
   const isOffered = parts.some(({ recovery_action: action }) => action?.available)
-  if (!isOffered || study?.id !== step.program_study_run_id || study.status !== 'active' || study.transition) return null
+  if (!isOffered || study?.id !== step.program_study_run_id || study.status !== 'active' || study.transition)
+    return null
   for (const part of parts) Object.assign(part, { status: 'pending', recovery_action: null })
   const isOwn = (section) => section.section_key === sectionKey
   const source = prepared.studies.find(({ id }) => id === study.id).sections
