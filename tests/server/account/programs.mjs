@@ -1,24 +1,16 @@
 // Learning programs: their material is downloaded like a deck, their learner's actions come as operations.
 import { advance } from './ai.mjs'
 import { contentsOf, downloadPage, entryOf, manifestOf, thumbnailsOf } from './downloads.mjs'
+import { engines } from './engines.mjs'
 import { newId } from './ids.mjs'
 import { definitionsOf } from './learning/definitions.mjs'
 import { learningRecords } from './learning/records.mjs'
 import { acceptCard } from './material.mjs'
-import { engines } from './engines.mjs'
-import {
-  answer,
-  concludeFinal,
-  noteCompletion,
-  openModule,
-  renewPrepared,
-  reviewCandidatesOf,
-  reviewQueueOf,
-  updateModule,
-} from './programs/answers.mjs'
+import { answer, concludeFinal, reviewCandidatesOf, reviewQueueOf } from './programs/answers.mjs'
 import { makeProgram } from './programs/build.mjs'
 import { contents } from './programs/contents.mjs'
 import { followFinalCheck, noteVersions } from './programs/noteChecks.mjs'
+import { noteCompletion, openModule, renewPrepared, updateModule } from './programs/prepared.mjs'
 import { applied, conflict, rejected } from './push.mjs'
 import { Refusal } from './routing.mjs'
 import { readCursor } from './snapshots.mjs'

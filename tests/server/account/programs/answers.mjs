@@ -1,26 +1,16 @@
 // What a program makes of each action of its learner: the same that devices predict, by the same rules.
 import { view } from '../ai.mjs'
 import { engines } from '../engines.mjs'
-import { newId } from '../ids.mjs'
 import { addRating, checkedRating, reviewOf, reviewRecords } from '../learning/reviews.mjs'
 import { actionOf, beginRun } from '../learning/study.mjs'
 import { checkNote, isCurrentNote, notesResult, noteVersions, startFinalCheck } from './noteChecks.mjs'
+import { currentModule, noteCompletion, projectionOf } from './prepared.mjs'
 
 /** Thrown for what the program can't do any more; devices know the codes. */
 class Outdated extends Error {}
 const require = (holds, code) => {
   if (!holds) throw new Outdated(code)
 }
-
-/** What the rules work with: the document and what was prepared for the cycle. */
-const projectionOf = ({ prepared }, document) => ({
-  ...document,
-  preparedDiagnostics: prepared.diagnostics,
-  preparedStudies: prepared.studies,
-  preparedNotes: prepared.notes,
-  preparedFinal: null,
-  preparedRestorations: prepared.restorations,
-})
 
 /** The questions of learned cards, as the review offers them. */
 export function reviewQueueOf({ home }, learnedCards) {
@@ -168,46 +158,6 @@ function pause({ rules, deferrals }, document, boundary) {
   if (document.study) document.study = { ...document.study, transition }
 }
 
-/** Keys are ids, too. */
-const replaceIds = (value, ids) =>
-  JSON.parse(JSON.stringify(value).replace(/(?<=")[0-9A-Z]{26}(?=")/g, (id) => ids.get(id) ?? id))
-
-/** New ids for what a learner works on. */
-function newIds(tests, studies) {
-  const own = [
-    ...tests.flatMap((test) => [test.id, ...test.data.snapshot.attempts.map(({ id }) => id)]),
-    ...studies.flatMap(({ id, sections }) => [
-      ...[id, ...sections.map((section) => section.id)],
-      ...sections.flatMap(({ items }) => items.map((item) => item.id)),
-    ]),
-  ]
-  return new Map(own.map((id) => [id, newId()]))
-}
-
-/** The next pass through the same material: everything the learner works on gets ids of its own. */
-export function prepareNext(program, { cycle, cycles }) {
-  const { diagnostics, studies, final, route } = program.prepared
-  const ids = newIds([...diagnostics.map(({ test }) => test), final], studies).set(route.cycle.id, newId())
-  const next = replaceIds({ ...program.prepared, previous: null }, ids)
-  next.previous = cycle.id
-  next.route.cycles = [next.route.cycles[0], ...structuredClone(cycles)]
-  next.route.final_assessment.ai.card_versions = program.rules.checksNotes ? noteVersions(program) : {}
-  program.following = next
-  program.material++
-}
-
-/** Other questions and lessons for all that the learner hasn't begun. */
-export function renewPrepared(program) {
-  const { document, prepared } = program
-  const begun = new Set([document.study?.id, ...(document.tests ?? []).map(({ id }) => id)])
-  const isOpen = ({ id }) => !begun.has(id)
-  const tests = [...prepared.diagnostics.map(({ test }) => test), prepared.final].filter(isOpen)
-  const ids = newIds(tests, prepared.studies.filter(isOpen))
-  if (!document.route) ids.set(prepared.route.cycle.id, newId())
-  program.prepared = replaceIds(prepared, ids)
-  if (program.following && document.route) prepareNext(program, document.route)
-}
-
 function openCycle(program, document, at) {
   const route = structuredClone(program.prepared.route)
   route.cycle.started_at = route.cycles[0].started_at = at
@@ -231,52 +181,6 @@ function repeatCycle({ program, document, payload, at }) {
   // A device that didn't know of it has to learn what it can do offline.
   if (!payload.preparedCycleId) program.material++
   openCycle(program, document, at)
-}
-
-const currentModule = (route) =>
-  route?.steps.find(({ kind, order }) => kind === 'module' && order === route.cycle.current_module_order)
-
-/** Offers the learner's present module anew, as after a change of its material. */
-export async function updateModule(program) {
-  const rules = await engines()
-  const { document, prepared } = program
-  const { route } = document
-  const step = currentModule(route)
-  if (!step) throw new Error('The learner is in no module.')
-  const { deckId } = program.data.bindings.modules.find(({ id }) => id === step.id)
-  const isOwn = ({ moduleId }) => moduleId === step.id
-  const diagnostic = prepared.diagnostics.find(isOwn)
-  const study = prepared.studies.find(isOwn)
-  const ids = newIds([diagnostic.test], [study])
-  const version = step.module_version + 1
-  Object.assign(diagnostic, replaceIds(diagnostic, ids), { moduleVersion: version })
-  Object.assign(study, replaceIds(study, ids), { moduleVersion: version })
-  prepared.route.steps.find(({ id }) => id === step.id).module_version = version
-
-  Object.assign(step, { update_pending: true, updated_deck_id: deckId })
-  for (const each of step.steps) Object.assign(each, { status: 'locked', recovery_action: null })
-  Object.assign(route, { transition: null, primary_action: null, resume_destination: null })
-  // Its questions are no longer the module's.
-  const tests = document.tests.filter(({ id }) => id !== step.diagnostic_session_id)
-  Object.assign(document, { tests, study: null, review: null })
-  document.route = rules.nextDestination(projectionOf(program, document), route).route
-}
-
-/** A module that was closed can be entered. */
-export async function openModule(program) {
-  const rules = await engines()
-  const open = { availability: 'available', learning_route_availability: 'available', unavailable_reason: null }
-  const isClosed = ({ availability }) => availability === 'unavailable'
-  for (const step of program.prepared.route.steps.filter(isClosed)) Object.assign(step, open)
-  const { document } = program
-  const closed = document.route?.steps.filter(isClosed) ?? []
-  for (const step of closed) Object.assign(step, open)
-  const waits = closed.find(({ id }) => id === document.route.primary_action?.target.module_id)
-  if (!waits) return
-  const finished = document.route.steps.findLast(({ status }) => status === 'completed')
-  const { route, next } = rules.completeModule(projectionOf(program, document), document.route, finished.id)
-  document.route = { ...route, transition: null, primary_action: next, resume_destination: null }
-  if (document.study) document.study = { ...document.study, transition: null }
 }
 
 function startUpdatedModule({ program, document, payload }) {
@@ -369,12 +273,10 @@ async function testAction({ rules, program, document, payload, at }) {
     if (test.data.kind === 'program_final') {
       document.route = rules.finalResult(projection, state)
       concludeFinal(rules, program, document)
-    } else
-      pause(
-        program,
-        document,
-        await rules.completeDiagnostic(projection, state, at, reviewContextOf(program, document)),
-      )
+    } else {
+      const context = reviewContextOf(program, document)
+      pause(program, document, await rules.completeDiagnostic(projection, state, at, context))
+    }
   }
   return { testSessionId: test.id, testRevision: test.revision }
 }
@@ -406,7 +308,8 @@ async function resolveTransition(context) {
 async function deferReview(context) {
   const { rules, program, document, payload } = context
   const { review } = document
-  require(review?.id === payload.checkpointId && review.can_defer, 'program_review_changed')
+  // A device may have put off offline what it didn't know to be required.
+  require(review?.id === payload.checkpointId && review.current_item, 'program_review_changed')
   const { next, destination } = goOn(context)
   program.deferrals++
   const completed = { kind: 'review', title: 'Повторение отложено', summary: 'Сделанные оценки сохранены.' }
@@ -545,12 +448,6 @@ const handlers = {
     startFinalCheck(program, push, document.route.final_assessment)
   },
   start_updated_module: startUpdatedModule,
-}
-
-/** A completed cycle is followed by the next one, which devices can begin offline. */
-export function noteCompletion(program, { route }) {
-  const isOver = route?.cycle.status === 'completed' && route.cycle.id === program.prepared.route.cycle.id
-  if (isOver && !program.following) prepareNext(program, route)
 }
 
 /** Answers the changed document with what the receipt says beside it, or the code of a refusal. */
