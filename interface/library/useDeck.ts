@@ -5,6 +5,8 @@ import type { ReviewSummary } from '@/learning/reviewAdapter'
 import { errorCode } from '@/shared/errors'
 import { failureText } from './failure'
 
+const REVIEW_HOLDS_MS = 5 * 60_000
+
 /** One deck with its study routes and what is due for review. A later load makes the answers of earlier ones void. */
 export function useDeck() {
   const { library, learning } = useProfile()
@@ -16,12 +18,26 @@ export function useDeck() {
   const structureError = ref('')
   const loading = ref(false)
   let latest = 0
-  onBeforeUnmount(() => (latest += 1))
+
+  // Questions come due while the page is open, some after ten minutes and many overnight.
+  let reviewReadAt = 0
+  const refreshReview = () => {
+    const age = Math.abs(Date.now() - reviewReadAt)
+    if (review.value && !document.hidden && age >= REVIEW_HOLDS_MS) void readReview()
+  }
+  const timer = setInterval(refreshReview, 60_000)
+  window.addEventListener('focus', refreshReview)
+  onBeforeUnmount(() => {
+    latest += 1
+    clearInterval(timer)
+    window.removeEventListener('focus', refreshReview)
+  })
 
   /** Takes long in a large deck and keeps other reads waiting: the cards come first. */
   async function readReview() {
     const current = latest
     const view = deck.value
+    reviewReadAt = Date.now()
     if (!view?.capabilities.review) {
       review.value = null
       return
