@@ -119,7 +119,7 @@ export class ProgramCommands {
     host.invalidate()
     if (receipt.status !== 'applied' && receipt.status !== 'pending') {
       host.synchronise(id)
-      throw new Error(receiptProblem(receipt.code ?? null))
+      throw Object.assign(new Error(receiptProblem(receipt.code ?? null)), { code: receipt.code })
     }
     return receipt
   }

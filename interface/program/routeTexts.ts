@@ -164,7 +164,7 @@ export function actionContext(route: ProgramRoute, action: ProgramAction): strin
   if (step) return step.title
   if (action.kind === 'open_notes_result_route') return 'работа с конспектом'
   if (action.kind === 'resume_required_review') return 'повторение пройденного'
-  return action.kind === 'start_final_assessment' ? 'итоговая проверка' : action.label
+  return /^(start|resume)_final_assessment$/.test(action.kind) ? 'итоговая проверка' : action.label
 }
 
 /** What the AI missed in one note. */

@@ -32,7 +32,7 @@ export function useProgramActions(
   route: () => ProgramRouteView | null,
   reload: () => unknown,
   /** The screen, once read again, says by itself what went wrong. */
-  isExplained: () => boolean = () => false,
+  isExplained: (error: unknown) => boolean = () => false,
 ) {
   const programs = usePrograms()
   const router = useRouter()
@@ -71,7 +71,7 @@ export function useProgramActions(
     } catch (error) {
       await reload()
       const text = errorMessage(error, fallback)
-      if (!isExplained()) ui.showToast(text, text === waitMessage ? 'info' : 'error', 5000)
+      if (!isExplained(error)) ui.showToast(text, text === waitMessage ? 'info' : 'error', 5000)
     } finally {
       busy.value = false
     }
