@@ -7,6 +7,7 @@ import { normalizeDocument } from '@/document/normalize'
 import type { CardBundle, CardDocument, CardNode } from '@/document/types'
 import { runCardLayout } from '@/ai/layout/runCardLayout'
 import { pageBox, type Box } from '@/editor/model/blockGeometry'
+import type { PageChoice } from '@/ai/layout/layoutInput'
 import { picture } from './cards'
 import { madeCard } from './made'
 
@@ -29,10 +30,19 @@ const contains = (a: Box, b: Box) => a.x <= b.x && a.y <= b.y && a.x + a.w >= b.
 function touches(host: HTMLElement, ...nodes: [CardNode, CardNode]): boolean {
   if (!nodes.some(({ type }) => type === 'diagram') || !nodes.some(({ type }) => type === 'text')) return true
   const [one, two] = nodes.map(({ id, type }) => {
-    const parts = host.querySelectorAll(
-      `[data-card-node-id="${id}"] ${type === 'text' ? ':is(p, li, h1, h2, h3)' : 'svg :is(text, rect, polygon, circle, path)'}`,
-    )
-    return [...parts].map((part) => part.getBoundingClientRect())
+    const node = host.querySelector(`[data-card-node-id="${id}"]`)!
+    if (type === 'diagram')
+      return [...node.querySelectorAll('svg :is(text, rect, polygon, circle)')].map((part) =>
+        part.getBoundingClientRect(),
+      )
+    const rects: DOMRect[] = []
+    const texts = window.document.createTreeWalker(node, NodeFilter.SHOW_TEXT)
+    const words = window.document.createRange()
+    while (texts.nextNode()) {
+      words.selectNodeContents(texts.currentNode)
+      rects.push(...words.getClientRects())
+    }
+    return rects
   })
   return one!.some((a) =>
     two!.some((b) => a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom),
@@ -76,10 +86,7 @@ async function show(bundle: CardBundle): Promise<HTMLElement> {
 }
 
 /** A made-up card by its number, or any other card. */
-export async function arrangeCard(
-  given: number | CardBundle,
-  orientation: 'auto' | 'preserve' = 'auto',
-): Promise<Arranged> {
+export async function arrangeCard(given: number | CardBundle, orientation: PageChoice = 'auto'): Promise<Arranged> {
   const bundle =
     typeof given === 'number' ? madeCard(given, picture) : { ...given, document: normalizeDocument(given.document) }
   const { body } = window.document

@@ -96,13 +96,16 @@ function companions(shape: ShapeNode, nodes: readonly CardNode[]): CardNode[] {
     return [...within, ...(marked ? [marked] : [])]
   }
   const { start, end } = lineEnds(shape)
-  return [start, end].flatMap((point) => {
+  const [from, to] = [start, end].map((point) => {
     const [nearest] = others
       .map((node) => ({ node, away: distance(point, pageBox(node)) }))
       .filter(({ away }) => away <= mostReach)
       .sort((a, b) => a.away - b.away)
-    return nearest ? [nearest.node] : []
+    return nearest?.node
   })
+  // What lies over each other isn't shown by an arrow: only one of them is to stay with it.
+  const isHeap = from && to && from !== to && overlaps(pageBox(from), pageBox(to))
+  return [from, isHeap ? undefined : to].flatMap((node) => node ?? [])
 }
 
 const longestLabel = 40
