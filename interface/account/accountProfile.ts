@@ -97,7 +97,7 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
         void thumbnails.refresh()
         sync.run()
       },
-      () => account.online,
+      { isOnline: () => account.online, flush: () => sync.flush() },
     ),
     device: accountMaterials(account, sync, builtInDeck(identity, library, isActive)),
     programs,

@@ -8,8 +8,14 @@ import type { Archives } from './profile'
 const unreachable = 'Для экспорта колоды нужно подключение к серверу.'
 const unconfirmed = 'Подключитесь к интернету, чтобы подтвердить разрешение на экспорт колоды.'
 
+interface Server {
+  isOnline(): boolean
+  /** Sends the edits that wait on this device. */
+  flush(): Promise<unknown>
+}
+
 /** An account's decks as files: its server makes them, or permits this device to. */
-function accountExport(identity: Identity, isOnline: () => boolean): DeckArchiveExport {
+function accountExport(identity: Identity, { isOnline, flush }: Server): DeckArchiveExport {
   const ask = <T>(request: Record<string, unknown>) => archives.request<T>(identity, request)
   const refreshPermission = (deck: string) => ask({ type: 'refresh_permission', deck })
   return {
@@ -19,6 +25,8 @@ function accountExport(identity: Identity, isOnline: () => boolean): DeckArchive
       return isOnline()
     },
     async start(deck) {
+      // What can't be sent now mustn't keep the rest of the deck here: the question before told whose version it is.
+      await flush().catch(() => undefined)
       const operation = await ask<ExportOperation>({ type: 'start', deck })
       // For the next time, when the server may be away.
       refreshPermission(deck).catch(() => undefined)
@@ -50,14 +58,14 @@ function installationExport(identity: Identity): DeckArchiveExport {
   }
 }
 
-/** Decks as files. `isOnline` tells whether the account's server can be reached; without an account there is none. */
+/** Decks as files. Without an account there is no server. */
 export function archiveFiles(
   identity: Identity,
   library: LocalLibraryAdapter,
   openedArchives: Ref<string[]>,
   isCurrent: () => boolean,
   imported: () => void,
-  isOnline?: () => boolean,
+  server?: Server,
 ): Archives {
   const importDeck: ImportArchive = async (intent) => {
     try {
@@ -72,6 +80,6 @@ export function archiveFiles(
     }
   }
 
-  const exporting = isOnline ? accountExport(identity, isOnline) : installationExport(identity)
+  const exporting = server ? accountExport(identity, server) : installationExport(identity)
   return { opened: openedArchives, importDeck, exporting }
 }

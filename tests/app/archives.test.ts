@@ -91,7 +91,12 @@ test('an account exports through its server, and on its own while the server is 
     await exportTo(name)
     await done()
     expect(readFileSync(join(folder, name)).subarray(0, 4).toString('latin1')).toBe('PK\x03\x04')
+    // Nothing sends this edit but the next export.
+    const change = { kind: 'deck', action: 'update', id: deckId, title: 'Испанский', description: 'Первые слова' }
+    const command = { type: 'mutate', operation: crypto.randomUUID(), change }
+    await app.invoke('local_library', { identity: account, command })
   }
+  expect(readFileSync(join(folder, '2.sorvela')).includes('Первые слова')).toBe(true)
   expect(asked('/deck-exports')).toBe(2)
   await expect.poll(() => asked('/archive-export-permission')).toBe(2)
 

@@ -177,7 +177,7 @@ export function useCardAssistant(
     if (target.type === 'text' && !words) return 'Пустой текстовый блок'
     const first = words.split(' ').slice(0, 8).join(' ')
     const short = [...first].slice(0, 80).join('')
-    return short.length < words.length ? `${short}…` : short
+    return short.length < words.length ? `${short.replace(/[\s.,:;]+$/, '')}…` : short
   }
 
   const kindLabels: Partial<Record<CardNode['type'], string>> = {
