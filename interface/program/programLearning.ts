@@ -29,6 +29,7 @@ import type {
   ProgramRouteView,
   ProgramRun,
   ProgramState,
+  ProgramStep,
   Transition,
 } from './types'
 
@@ -87,10 +88,20 @@ function withProgress(route: ProgramRoute, study: ProgramRun | null): ProgramRou
   return { ...route, steps, primary_action: isOwn ? { ...action!, context: section.title } : action }
 }
 
+/** In a completed cycle no topic can be taken back: there is nowhere left to learn it. */
+function withoutLateRecovery(route: ProgramRoute): ProgramRoute {
+  if (route.cycle.status !== 'completed') return route
+  const close = (step: ProgramStep) => ({
+    ...step,
+    steps: step.steps?.map((part) => ({ ...part, recovery_action: null })),
+  })
+  return { ...route, steps: route.steps.map(close) }
+}
+
 function routeView(state: ProgramState): ProgramRouteView | null {
   const { notesStudy, problem } = state
   if (!state.route) return null
-  const route = withProgress(state.route, state.study)
+  const route = withProgress(withoutLateRecovery(state.route), state.study)
   if (state.pendingFinalAi || state.pendingFinalAiRetry) return { ...route, final_ai_sync_pending: true }
   const notes = notesStudy?.state as { completedAt?: string | null } | null | undefined
   const waits = !problem && Boolean(notes?.completedAt) && route.cycle.notes_phase === 'route_due'

@@ -9,7 +9,7 @@ import { waitMessage } from '@/program/programRun'
 import type { Server } from '../server/server.mjs'
 import { LocalDevice, unavailable, type Trouble } from './device'
 import { Chance } from './random'
-import { Student } from './student'
+import { actionsGivenUp, Student } from './student'
 
 export interface Options {
   seed: number
@@ -93,10 +93,10 @@ export async function learnProgram(server: Server, { seed, steps, executable, lo
     const refusal = after.state && (after.state.refused ?? after.state.problem)
     if (refusal && !student.wasRefused && !behind.has(student)) await report(device, [`is refused: ${refusal}`])
     student.wasRefused = Boolean(refusal)
-    if (refusal) student.learned.clear()
     if (after.givenUp > before.givenUp && !after.state.refused)
       await report(device, ['gives up actions and tells nobody'])
-    behind.delete(student)
+    // The open screen may show what is over by now.
+    if (behind.delete(student)) student.leave()
     student.shouldSynchronise = student.leftToServer = false
   }
 
@@ -173,10 +173,7 @@ async function look(device: LocalDevice, id: string): Promise<{ state: any; give
     const state = await device.program<any>({ type: 'read', id }).catch((error) => {
       if (!['local_missing', 'program_refreshing'].includes(error.code)) throw error
     })
-    const [givenUp] = await device.rows(
-      "SELECT json(count(*)) FROM local_outbox WHERE entity_kind='program_learning' AND sync_retired=1",
-    )
-    return { state, givenUp }
+    return { state, givenUp: await actionsGivenUp(device) }
   })
 }
 

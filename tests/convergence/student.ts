@@ -13,6 +13,12 @@ import type { Chance } from './random'
 const start: ProgramAction = { kind: 'start_program', label: 'Начать', available: true, target: {} }
 const ratings = ['again', 'hard', 'good', 'easy'] as const
 
+/** How many actions a device has dropped because the server didn't take them. */
+export const actionsGivenUp = async (device: LocalDevice): Promise<number> =>
+  (
+    await device.rows("SELECT json(count(*)) FROM local_outbox WHERE entity_kind='program_learning' AND sync_retired=1")
+  )[0]
+
 export class Student {
   readonly programs: ProgramLearning
   private readonly review
@@ -25,7 +31,8 @@ export class Student {
   /** The device told why the server didn't take its last actions. */
   wasRefused = false
   /** Cards that this learner has learned here, as far as the program still knows of it. */
-  readonly learned = new Set<string>()
+  private readonly learned = new Set<string>()
+  private givenUp = 0
 
   constructor(
     private readonly chance: Chance,
@@ -163,7 +170,11 @@ export class Student {
 
   /** What was learned and never asked is due at the end of every topic. */
   private async checkReview() {
-    const { review } = await this.device.program<any>({ type: 'read', id: this.program })
+    const givenUp = await actionsGivenUp(this.device)
+    if (givenUp > this.givenUp) this.learned.clear()
+    this.givenUp = givenUp
+    const { review, problem } = await this.device.program<any>({ type: 'read', id: this.program })
+    if (problem) return
     const asked: string[] = review?.items.map((item: any) => item.recall_id) ?? []
     const questions: any[] = await this.device.rows(
       `SELECT value FROM local_program_materials, json_each(snapshot,'$.reviewCandidates')`,
