@@ -303,7 +303,7 @@ export class CardSearch {
     }, 0)
   }
 
-  private scoreOf({ orientation, places, gap }: Candidate): number[] {
+  private scoreOf({ recipe, orientation, places, gap }: Candidate): number[] {
     const { input, source } = this
     const height = (type: string) =>
       input.blocks.reduce((sum, block) => sum + (block.type === type ? places.get(block.id)!.box.h : 0), 0)
@@ -335,7 +335,8 @@ export class CardSearch {
       2 - gap,
       Math.max(roomy * rows, bottom),
       texts,
-      bottom,
+      // One column is read without looking for the next one.
+      recipe === 'stack' ? 0 : bottom,
       moved,
     ]
   }
