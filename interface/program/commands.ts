@@ -63,6 +63,10 @@ export interface Receipt {
 }
 
 const pending: Receipt = { status: 'pending' }
+const isRefused = ({ status }: Receipt) => status !== 'applied' && status !== 'pending'
+
+const patienceMs = 1000
+const later = (ms: number) => new Promise<Receipt>((done) => setTimeout(done, ms, pending))
 
 /** Reads programs and records what the learner does in them. */
 export class ProgramCommands {
@@ -110,18 +114,27 @@ export class ProgramCommands {
     await host.send({ type: 'commit', id, operation, change })
     host.invalidate()
     if (!host.isOnline()) return pending
-    try {
-      await host.flush()
-    } catch {
-      return pending
-    }
-    const receipt = await host.send<Receipt>({ type: 'receipt', id, operation })
-    host.invalidate()
-    if (receipt.status !== 'applied' && receipt.status !== 'pending') {
-      host.synchronise(id)
+    const answer = this.deliver(id, operation)
+    // What the device can foresee needn't wait for a slow server.
+    const isForeseen = projection !== undefined || Object.values(work).some(Boolean)
+    const receipt = await (isForeseen ? Promise.race([answer, later(patienceMs)]) : answer)
+    if (isRefused(receipt)) {
       throw Object.assign(new Error(receiptProblem(receipt.code ?? null)), { code: receipt.code })
     }
     return receipt
+  }
+
+  private async deliver(id: string, operation: string): Promise<Receipt> {
+    const { host } = this
+    try {
+      await host.flush()
+      const receipt = await host.send<Receipt>({ type: 'receipt', id, operation })
+      host.invalidate()
+      if (isRefused(receipt)) host.synchronise(id)
+      return receipt
+    } catch {
+      return pending
+    }
   }
 }
 

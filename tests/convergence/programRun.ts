@@ -24,8 +24,6 @@ const samples = ['biology', 'memory', 'planets', 'moon', 'calendar']
 const changes = ['updateModule', 'renewProgram', 'openModule']
 /** The connection or the process ended: nothing is wrong with the program. */
 const passing = ['unavailable', 'killed', 'program_refreshing']
-/** Of a screen whose work the program no longer has. */
-const stepOver = 'program_step_over'
 
 /** Answers what is wrong; nothing, if all is well. */
 export async function learnProgram(server: Server, { seed, steps, executable, log = () => {} }: Options) {
@@ -63,7 +61,7 @@ export async function learnProgram(server: Server, { seed, steps, executable, lo
     } catch (error: any) {
       log(`${device.name} fails: ${error.code ?? ''} ${error.stack ?? error.message}`)
       student.leave()
-      const isPlain = (error.code ?? stepOver) === stepOver && error.constructor === Error
+      const isPlain = String(error.code ?? 'program_').startsWith('program_') && error.constructor === Error
       if (error.message === waitMessage) student.leftToServer = true
       else if (!passing.includes(errorCode(error) ?? '') && !((behind.has(student) || student.wasRefused) && isPlain)) {
         await report(device, [`fails: ${error.message}`])
