@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import type { ProgramView } from '@/material/types'
 import { programDecks } from './programMaterials'
-import { checkFailure, positionLine, positionOf, topicsOf } from './routeTexts'
+import { checkFailure, positionLine, positionOf, reviewLabel, topicsOf } from './routeTexts'
 import type { ProgramAction, ProgramRoute, ProgramStep, ProgramSubStep } from './types'
 
 const part = (section_key: string, name: string, status: string): ProgramSubStep => ({
@@ -36,6 +36,13 @@ it('tells where the learner is', () => {
     'Прохождение · шаг Итоговая проверка',
   ])
   expect(steps.map((step) => topicsOf(step)[0]!.status)).toEqual(['completed', 'available'])
+})
+
+it('keeps the reviews between topics apart from what is learned', () => {
+  const review = { ...part('Клетка', 'Повторение', 'deferred'), checkpoint_id: 'C' }
+  const [topic] = topicsOf(module('1', 'sections_in_progress', part('Клетка', 'Изучение', 'completed'), review))
+  expect(topic!.status).toBe('completed')
+  expect(topic!.reviews.map(({ status }) => reviewLabel(status))).toEqual(['Отложено'])
 })
 
 it('names the decks that are elsewhere in their place, and says why', () => {

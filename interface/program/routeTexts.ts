@@ -38,6 +38,8 @@ export interface Topic {
   title: string
   status: string
   steps: ProgramSubStep[]
+  /** Those that followed the topic, as far as the server tells of them. */
+  reviews: ProgramSubStep[]
   recovery: ProgramAction | null
 }
 
@@ -46,8 +48,9 @@ const topicTitle = (title = '') => title.replace(partOf, '')
 /** The topics of a module, each with its steps. */
 export function topicsOf(step: ProgramStep): Topic[] {
   const groups = new Map<string, ProgramSubStep[]>()
+  const reviews = (step.steps ?? []).filter((each) => each.checkpoint_id)
   for (const each of step.steps ?? []) {
-    if (!each.section_key || each.kind === 'module_diagnostic') continue
+    if (!each.section_key || each.checkpoint_id || each.kind === 'module_diagnostic') continue
     const group = groups.get(each.section_key)
     if (group) group.push(each)
     else groups.set(each.section_key, [each])
@@ -64,7 +67,8 @@ export function topicsOf(step: ProgramStep): Topic[] {
     // Nothing leads back into a module that is over.
     const recovery =
       step.status === 'completed' ? null : (steps.find((each) => each.recovery_action)?.recovery_action ?? null)
-    return { key, title: topicTitle(steps[0]!.title), status, steps, recovery }
+    const own = reviews.filter((each) => each.section_key === key)
+    return { key, title: topicTitle(steps[0]!.title), status, steps, reviews: own, recovery }
   })
   if (step.status === 'sections_in_progress' && !topics.some(({ status }) => active.has(status))) {
     const next = topics.find(({ status }) => status === 'locked')
@@ -155,6 +159,12 @@ export function stepLabel(status: string, missing = false): string {
   if (status === 'abandoned') return 'Прервано'
   if (due.has(status)) return 'Следующий'
   return running.has(status) ? 'Сейчас' : ''
+}
+
+export function reviewLabel(status: string): string {
+  if (status === 'deferred') return 'Отложено'
+  if (status === 'skipped_not_due') return 'Уже повторено в другом режиме'
+  return ['active', 'available', 'in_progress'].includes(status) ? 'Сейчас' : stepLabel(status)
 }
 
 /** What an action is about: the title that comes with it, its module, or its own words. */

@@ -14,10 +14,14 @@ const commands = {
   ],
   fail: ['the next check by the AI fails', ({ server }) => server.do.failAi()],
   deny: ['you lose access to the program', ({ server, user, program }) => server.do.denyProgram(user, program.id)],
+  suspend: ['the program may not be used for now', ({ server, program }) => server.do.suspendProgram(program.id)],
   allow: [
     'you get it back',
-    ({ server, user, programs }) => {
-      for (const { id } of programs) server.do.denyProgram(user, id, false)
+    async ({ server, user, programs }) => {
+      for (const { id } of programs) {
+        server.do.denyProgram(user, id, false)
+        await server.do.suspendProgram(id, true)
+      }
     },
   ],
   offline: [

@@ -240,7 +240,8 @@ export const routes = [
 async function act(push) {
   const { workspace, session, envelope } = push
   const program = programsOf(workspace).get(envelope.id.toUpperCase())
-  if (!program || program.denied) return conflict('program_access_changed')
+  const isOpen = program && !program.denied && program.data.summary.access.allowed
+  if (!isOpen) return conflict('program_access_changed')
   const document = structuredClone(program.document)
   const result = await program.respond(envelope.action, envelope.payload, document, { program, push })
   if (typeof result === 'string') return conflict(result)
@@ -335,6 +336,13 @@ export const actions = {
   denyProgram(service, name, id, denied = true) {
     programsOf(service.user(name).workspace).get(id).denied = denied
   },
+  /** The program stays in the library, but may not be used; with `allowed` it may again. */
+  suspendProgram: (service, id, allowed = false) =>
+    changeMaterial(service, id, undefined, (program) => {
+      const access = { allowed, basis: 'owner', reason: allowed ? null : 'expired' }
+      program.data.summary.access = access
+      if (program.document.route) program.document.route.program.access = access
+    }),
   /** The user's programs, the one that was last worked in first. */
   programs(service, name = 'anna@example.org') {
     const last = ({ acts }) => acts.at(-1)?.at ?? 0
