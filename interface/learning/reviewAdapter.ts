@@ -98,7 +98,7 @@ const extraQueueLimit = 500
 const commitRounds = 3
 /** Seconds. A session stays open when the window closes in the middle, and no interval of days fits into one. */
 const longestSession = 86_400
-const inOneSitting = ({ actionUtc }: ReviewAction, now: number) => now - actionUtc < longestSession
+const inOneSitting = ({ actionUtc }: ReviewAction, now: number) => Math.abs(now - actionUtc) < longestSession
 
 const answeredInSession = (action: ReviewAction, confirmed: Set<string>) =>
   action.sync === null || confirmed.has(action.id) || Boolean(action.sync.review)
