@@ -3,7 +3,6 @@
 // Libraries that the system's graphics drivers use as well must be the newer of the system's and ours. They stand apart
 // in usr/lib/spare/NAME/, and only those that the system lacks or has in an older version are named to the loader.
 #define _GNU_SOURCE
-#include <dirent.h>
 #include <fcntl.h>
 #include <limits.h>
 #include <stdio.h>
@@ -68,21 +67,23 @@ static int lacks_names(const char* name, const char* path) {
     return 0;
 }
 
-// Writes the folders of the spare libraries that are needed here, parted by colons.
-static void choose_libraries(char* list, size_t size) {
-    char spare[PATH_MAX], theirs[PATH_MAX], ours[PATH_MAX];
+// Writes the folders of the spare libraries that are needed here, parted by colons. Answers the version of our C
+// library. All that is asked of ours stands in one list: in a mounted package each look at a file would take its time.
+static int choose_libraries(char* list, size_t size) {
+    char spare[PATH_MAX / 2 + 16], path[PATH_MAX], theirs[PATH_MAX], name[128], ours[128];
     size_t used = 0;
+    int c_library = 0;
     *list = 0;
     snprintf(spare, sizeof spare, "%s/usr/lib/spare", package);
-    DIR* folder = opendir(spare);
-    for (struct dirent* entry; folder && (entry = readdir(folder));) {
-        const char* name = entry->d_name;
-        if (name[0] == '.' || !strcmp(name, "glibc")) continue;
-        char file[PATH_MAX * 2];
-        snprintf(file, sizeof file, "%s/%s/%s", spare, name, name);
-        if (!realpath(file, ours)) continue;
+    snprintf(path, sizeof path, "%s/list", spare);
+    FILE* file = fopen(path, "re");
+    while (file && fscanf(file, "%127s %127s", name, ours) == 2) {
+        if (!strcmp(name, "glibc")) {
+            c_library = atoi(ours);
+            continue;
+        }
         // The file's own name ends in the full version.
-        if (system_library(name, theirs) && strverscmp(strrchr(theirs, '/'), strrchr(ours, '/')) >= 0 &&
+        if (system_library(name, theirs) && strverscmp(strrchr(theirs, '/') + 1, ours) >= 0 &&
             !lacks_names(name, theirs))
             continue;
         const int length = snprintf(list + used, size - used, "%s%s/%s", used ? ":" : "", spare, name);
@@ -91,29 +92,35 @@ static void choose_libraries(char* list, size_t size) {
         else
             list[used] = 0;
     }
-    if (folder) closedir(folder);
+    if (file) fclose(file);
+    return c_library;
 }
 
 // In a mounted package everything is compressed, and the loader asks for a page at a time: reading the large files at
-// once, on all cores, halves the start.
+// once, in parts on all cores, halves the start.
 static void read_ahead(void) {
     static const char* const files[] = {"libwebkit2gtk-4.1.so.0", "libjavascriptcoregtk-4.1.so.0", "libgtk-3.so.0",
                                         "../bin/sorvela"};
+    enum { part = 16 << 20 };
     const pid_t child = fork();
     if (child != 0) {
         waitpid(child, NULL, 0);
         return;
     }
     for (unsigned i = 0; i < sizeof files / sizeof *files; i++) {
-        if (fork() != 0) continue;
-        close(atoi(getenv("SORVELA_PACKAGE_FD")));  // else the mount would wait for this reader
         char path[PATH_MAX];
+        struct stat entry;
         snprintf(path, sizeof path, "%s/usr/lib/%s", package, files[i]);
-        const int fd = open(path, O_RDONLY);
-        static char bytes[1 << 20];
-        while (fd >= 0 && read(fd, bytes, sizeof bytes) > 0) {
+        if (stat(path, &entry) != 0) continue;
+        for (off_t start = 0; start < entry.st_size; start += part) {
+            if (fork() != 0) continue;
+            close(atoi(getenv("SORVELA_PACKAGE_FD")));  // else the mount would wait for this reader
+            const int fd = open(path, O_RDONLY);
+            static char bytes[1 << 20];
+            for (off_t at = start; at < start + part && pread(fd, bytes, sizeof bytes, at) > 0; at += sizeof bytes) {
+            }
+            _exit(0);
         }
-        _exit(0);
     }
     _exit(0);
 }
@@ -142,14 +149,13 @@ int main(int argc, char** argv) {
     lead_to_package();
 
     static char libraries[64 * 1024], all[sizeof libraries + PATH_MAX];
-    choose_libraries(libraries, sizeof libraries);
-    char program[PATH_MAX], glibc[PATH_MAX], ours[PATH_MAX + 16], theirs[PATH_MAX], loader[PATH_MAX + 32];
+    const int c_library = choose_libraries(libraries, sizeof libraries);
+    char program[PATH_MAX], glibc[PATH_MAX], theirs[PATH_MAX], loader[PATH_MAX + 32];
     snprintf(program, sizeof program, "%s/usr/bin/sorvela", package);
     snprintf(glibc, sizeof glibc, "%s/usr/lib/spare/glibc", package);
-    snprintf(ours, sizeof ours, "%s/libc.so.6", glibc);
     // An older system gets our C library as well, which only its own loader can start. The web view's processes are
     // started the same way (web_view.c).
-    if (!system_library("libc.so.6", theirs) || c_library_version(theirs) < c_library_version(ours)) {
+    if (!system_library("libc.so.6", theirs) || c_library_version(theirs) < c_library) {
         snprintf(all, sizeof all, "%s%s%s", glibc, *libraries ? ":" : "", libraries);
         snprintf(loader, sizeof loader, "%s/ld-linux-x86-64.so.2", glibc);
         set("SORVELA_LOADER", loader);
