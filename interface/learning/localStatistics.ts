@@ -1,5 +1,5 @@
 import type { RatingStep, ReviewRating, ReviewStateName, TimelineEntry } from './reviewScheduler'
-import { isoSeconds, replayRatings, replayReviewState, secondsIso } from './reviewScheduler'
+import { isFromFuture, isoSeconds, replayRatings, replayReviewState, secondsIso } from './reviewScheduler'
 import type { RecallItem } from './reviewAdapter'
 import { testView, type TestState, type TestView } from './testEngine'
 import { testFromEntry, type TestEntry } from './testsAdapter'
@@ -277,12 +277,13 @@ function knownItem([id, cardId, deckId, dueAt, isNew, last, ...numbers]: KnownIt
   }
 }
 
-function replayCards(cards: CardRatings[], known: CardsById): ReviewedItem[] {
+function replayCards(cards: CardRatings[], known: CardsById, utc: number): ReviewedItem[] {
   return cards.flatMap(([cardId, deckId, ...items]) => {
     const card = known.get(cardId)
     return items.map(([id, ...numbers]): ReviewedItem => {
       const ratings = []
       for (let at = 0; at < numbers.length; at += 2) {
+        if (isFromFuture(numbers[at]!, utc)) continue
         ratings.push({ seconds: numbers[at]!, rating: gradeNames[numbers[at + 1]! - 1]! })
       }
       ratings.sort((a, b) => a.seconds - b.seconds) // a clock may have been set back
@@ -306,7 +307,11 @@ function replayCards(cards: CardRatings[], known: CardsById): ReviewedItem[] {
 /** Replays every answer: most of the work, and all figures of a screen begin with it. */
 export function replayReviews({ utc, cards = [], known = [], items = [] }: ReviewAnswer, learning: LearningFigures) {
   const byId: CardsById = new Map(learning.cards.map((card) => [card.id, card]))
-  const read = [...replayCards(cards, byId), ...known.map((item) => knownItem(item, byId)), ...items.map(replayItem)]
+  const read = [
+    ...replayCards(cards, byId, utc),
+    ...known.map((item) => knownItem(item, byId)),
+    ...items.map(replayItem),
+  ]
   return { items: read, utc } satisfies ReviewFigures
 }
 

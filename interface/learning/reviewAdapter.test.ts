@@ -32,7 +32,7 @@ test('a session left in the middle hides its answers for the sitting, not on the
   expect(at(start + hour)).toEqual(['new', 2])
   expect(at(start + 25 * hour)).toEqual(['new,soon', 0])
   expect(at(start + 49 * hour)).toEqual(['later,new,soon', 0])
-  expect(at(start - 49 * hour)).toEqual(['new', 0]) // the clock was wrong and has been set right
+  expect(at(start - 49 * hour)).toEqual(['later,new,soon', 0]) // the clock ran ahead and has been set right
   expect(buildReviewQueue({ items, utc: start, sessionId: 's' } as never, {}).lastDueAt).toBe(secondsIso(start + 600))
 })
 

@@ -3,6 +3,7 @@ import type { QuestionContext } from '@/document/types'
 import {
   isoSeconds,
   isReviewDue,
+  isFromFuture,
   replayReviewState,
   secondsIso,
   type NewRating,
@@ -100,6 +101,11 @@ const commitRounds = 3
 const longestSession = 86_400
 const inOneSitting = ({ actionUtc }: ReviewAction, now: number) => Math.abs(now - actionUtc) < longestSession
 
+const known = (item: RecallItem, now: number): RecallItem => {
+  const isKnown = ({ sync, actionUtc }: ReviewAction) => sync !== null || !isFromFuture(actionUtc, now)
+  return item.actions.every(isKnown) ? item : { ...item, actions: item.actions.filter(isKnown) }
+}
+
 const answeredInSession = (action: ReviewAction, confirmed: Set<string>) =>
   action.sync === null || confirmed.has(action.id) || Boolean(action.sync.review)
 
@@ -114,7 +120,7 @@ export function buildReviewQueue(answer: QueueAnswer, query: ReviewQuery): Revie
   let pending = 0
   let last: { sequence: number; dueAt: string | null } | undefined
   for (const item of answer.items) {
-    const replay = replayReviewState(item)
+    const replay = replayReviewState(known(item, answer.utc))
     if (!answer.localOnly) pending += replay.pending.length
     const answered =
       answer.sessionId &&
@@ -150,7 +156,9 @@ export function buildReviewQueue(answer: QueueAnswer, query: ReviewQuery): Revie
 export function createReviewAdapter(send: SendReview, learningChanged: () => void) {
   async function summary(deckId: string): Promise<ReviewSummary> {
     const answer = await send<QueueAnswer>({ type: 'queue', query: { deckId }, remember: false })
-    const due = answer.items.filter((item) => isReviewDue(replayReviewState(item).state, answer.utc)).length
+    const due = answer.items.filter((item) =>
+      isReviewDue(replayReviewState(known(item, answer.utc)).state, answer.utc),
+    ).length
     const available = answer.items.length
     // Extra practice left open must not take the place of what is due.
     const resumes = available > 0 && !(due && answer.resumeMode === 'extra')
@@ -167,13 +175,14 @@ export function createReviewAdapter(send: SendReview, learningChanged: () => voi
       if (basis.saved.rating === rating && basis.saved.recallItemId === id) return basis.saved
       throw new Error('Идентификатор оценки уже использован с другим ответом.')
     }
-    const shown = replayReviewState(basis.item).state
+    const item = known(basis.item, basis.utc)
+    const shown = replayReviewState(item).state
     if (shown.version !== pending.expectedStateVersion) {
       throw new HttpError('POST', '/review/events', 409, { message: 'Очередь повторения обновилась.' })
     }
     const { deviceId, deviceSequence, utc } = basis
     const extra: NewRating = { id: operation, actionUtc: utc, deviceId, deviceSequence, rating }
-    const replay = replayReviewState(basis.item, extra)
+    const replay = replayReviewState(item, extra)
     if (!replay.projected.has(operation)) {
       throw new Error('Для сохранения оценки обновите данные повторения через интернет.')
     }

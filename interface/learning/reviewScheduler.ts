@@ -189,6 +189,11 @@ export function nextReviewState(
   }
 }
 
+/**
+ * Ratings given while the clock ran far ahead would hide their question until that day. Until then they don't count.
+ */
+export const isFromFuture = (rated: number, now: number) => rated > now + daySeconds
+
 export function isReviewDue(state: ReviewState, now: number): boolean {
   return state.dueAt === null ? state.state === 'new' : isoSeconds(state.dueAt) <= now
 }
