@@ -265,17 +265,17 @@ test('blocks that lie over one another are arranged so that all can be read', as
   await makeCard(4)
   await openCard()
   await openPanel()
-  const box = (id: string) =>
-    app.eval((node) => {
-      const { top, bottom } = document
-        .querySelector(`.workspace-page [data-card-node-id="${node}"]`)!
-        .getBoundingClientRect()
-      return { top, bottom }
-    }, id)
-  expect((await box('values')).top).toBeLessThan((await box('words')).bottom)
+  const covered = () =>
+    app.eval(() => {
+      const [a, b] = ['words', 'values'].map((id) =>
+        document.querySelector(`.workspace-page [data-card-node-id="${id}"]`)!.getBoundingClientRect(),
+      ) as [DOMRect, DOMRect]
+      return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom
+    })
+  expect(await covered()).toBe(true)
   await ask('Измени оформление')
   await apply()
-  await expect.poll(async () => (await box('values')).top - (await box('words')).bottom).toBeGreaterThan(0)
+  await expect.poll(covered).toBe(false)
   expect(await shownCard()).toContain('Осло стоит на берегу фьорда')
 })
 
