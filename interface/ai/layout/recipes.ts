@@ -97,6 +97,21 @@ function* recipesOn(orientation: Orientation, blocks: LayoutBlock[], flows: bool
       yield recipe(`object-below-${split}`, columns, whole([primary]))
     }
   }
+  // A small picture takes no row of its own when it can stand beside a text.
+  for (const [index, picture] of rest.entries()) {
+    if (!picture.rigid || rest.length < 3) continue
+    for (const text of texts) {
+      const at = rest.indexOf(text)
+      const without = (blocks: LayoutBlock[]) => blocks.filter((block) => block !== picture)
+      const [above, below] = [without(rest.slice(0, at)), without(rest.slice(at + 1))]
+      const bands = [
+        above.length ? [whole(above)] : [],
+        [[column([text]), column([picture])]],
+        below.length ? [whole(below)] : [],
+      ]
+      yield recipe(`beside-${index}-${at}`, ...bands.flat())
+    }
+  }
   for (const [first, second] of thirds(rest.length)) {
     const [one, two, three] = [rest.slice(0, first), rest.slice(first, first + second), rest.slice(first + second)]
     yield recipe(`thirds-${first}-${second}`, [column(one), column(two), column(three)])
