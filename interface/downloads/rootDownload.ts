@@ -208,32 +208,33 @@ export class RootDownload {
       type: 'missing_assets',
       id,
     })
-    const fetch = (reference: (typeof missing)[number]) => {
-      const source = this.program ? { deck: reference.downloadRootId, program: id } : { deck: id }
-      const image = fetchImage(this.host.remote, reference, source)
-      image.catch(() => undefined) // it is looked at in its turn
-      return image
-    }
-    // The next images are on their way while one is stored.
-    const coming = missing.slice(0, imagesAtOnce).map(fetch)
-    for (const [place, reference] of missing.entries()) {
-      let base64: string | undefined
-      try {
-        base64 = await coming[place]
-      } catch (error) {
-        if (errorCode(error) !== 'http_404') throw error
-        const verdict = await ask()
-        if (await this.isRefused(verdict)) return false
-        if (verdict.decision === 'changed') throw new SyncFailure('Колода изменилась.', 'http_410')
-        throw new SyncFailure('Обязательный файл колоды недоступен.')
+    // Several are on their way or being stored at a time.
+    const waiting = missing.values()
+    let goesOn = true
+    const work = async () => {
+      for (const reference of waiting) {
+        if (!goesOn) return
+        const source = this.program ? { deck: reference.downloadRootId, program: id } : { deck: id }
+        const base64 = await fetchImage(this.host.remote, reference, source).catch(async (error) => {
+          if (errorCode(error) !== 'http_404') throw error
+          const verdict = await ask()
+          if (await this.isRefused(verdict)) return undefined
+          if (verdict.decision === 'changed') throw new SyncFailure('Колода изменилась.', 'http_410')
+          throw new SyncFailure('Обязательный файл колоды недоступен.')
+        })
+        if (base64 === undefined) goesOn = false
+        if (!goesOn) return
+        this.check()
+        await this.host.local({ type: 'write_asset', id, reference, base64 })
       }
-      this.check()
-      delete coming[place]
-      const next = missing[place + imagesAtOnce]
-      if (next) coming[place + imagesAtOnce] = fetch(next)
-      await this.host.local({ type: 'write_asset', id, reference, base64 })
     }
-    return true
+    const stop = (error: unknown) => {
+      goesOn = false
+      throw error
+    }
+    const ends = await Promise.allSettled(Array.from({ length: imagesAtOnce }, () => work().catch(stop)))
+    for (const end of ends) if (end.status === 'rejected') throw end.reason
+    return goesOn
   }
 
   private async isRefused(verdict: Verdict) {
