@@ -178,6 +178,19 @@ function readCard(host: HTMLElement, ready: boolean): Observation {
   }
 }
 
+/** A card whose drawing failed. */
+export const nothingSeen: Observation = {
+  ready: false,
+  drawn: new Set(),
+  broken: new Set(),
+  overflowing: new Map(),
+  lacksFonts: false,
+  crowdedWords: [],
+  texts: new Map(),
+  diagrams: new Map(),
+  formulas: new Map(),
+}
+
 export function observe(bundle: CardBundle, signal?: AbortSignal): Promise<Observation> {
   const surfaceWidth = bundle.document.card.width
   const card = h(ReadonlyCardSurface, { bundle, capture: true, scaleMode: 'fit-width', surfaceWidth })

@@ -6,7 +6,7 @@ import { isSmallLabel, withCompactFlowcharts } from './diagramGrowth'
 import { comparisonGap, type Evidence } from './evidence'
 import { withRoomInGroups } from './groupRoom'
 import { buildLayoutInput, sourceCandidate } from './layoutInput'
-import { observe, type Observation } from './observation'
+import { nothingSeen, observe, type Observation } from './observation'
 import { layoutPolicy } from './policy'
 import { renderedProblems } from './renderedCheck'
 import { LayoutLog, type LayoutReport, type LayoutStatus, type TextStructureSize } from './report'
@@ -83,7 +83,11 @@ const phases: Phase[] = [{ gap: 2 }, { gap: 1 }, { gap: 1, rewraps: true }]
 export async function runCardLayout(bundle: CardBundle, options: LayoutOptions = {}): Promise<CardLayout> {
   const input = buildLayoutInput(bundle, options)
   const { signal, budget = newBudget() } = options
-  const original = await observe(bundle, signal)
+  const original = await observe(bundle, signal).catch((failure: unknown) => {
+    if (signal?.aborted) throw failure
+    console.error(failure)
+    return nothingSeen
+  })
   const work = new AbortController()
   const cancel = () => work.abort(signal!.reason)
   if (signal?.aborted) cancel()
