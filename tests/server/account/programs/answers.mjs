@@ -210,8 +210,12 @@ function restoreAhead({ prepared }, { route, study }, { moduleId, sectionKey }) 
   const isOwn = (section) => section.section_key === sectionKey
   const source = prepared.studies.find(({ id }) => id === study.id).sections
   const [lesson, test] = ['learning', 'test'].map((kind) => source.find((each) => isOwn(each) && each.kind === kind))
+  // A topic without notes has nothing left in the study: it comes after those that stand before it.
+  const topics = source.map((section) => section.section_key)
+  const isBefore = (section) => topics.indexOf(section.section_key) < topics.indexOf(sectionKey)
   const sections = [...study.sections]
-  sections.splice(sections.findLastIndex(isOwn) + 1, 0, structuredClone(test))
+  const end = sections.findLastIndex(sections.some(isOwn) ? isOwn : isBefore) + 1
+  sections.splice(end, 0, structuredClone(test))
   sections.splice(sections.findIndex(isOwn), 0, structuredClone(lesson))
   return { route, run: { ...study, sections } }
 }
