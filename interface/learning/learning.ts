@@ -22,8 +22,10 @@ function createStatistics(library: LocalLibraryAdapter, sendLearning: SendLearni
         sendReview<ReviewAnswer>({ type: 'statistics' }),
       ])
       // Without an account there is no time zone of the learner's own but the device's.
-      const scope = learning.scope ?? { timezone: Intl.DateTimeFormat().resolvedOptions().timeZone }
-      return { learning: { ...learning, scope }, review: figures.replayReviews(review, learning) }
+      const { timezone } = learning.scope ?? { timezone: Intl.DateTimeFormat().resolvedOptions().timeZone }
+      const scope = { ...learning.scope, timezone: figures.knownZone(timezone) }
+      const programs = learning.programs.map((each) => ({ ...each, timezone: figures.knownZone(each.timezone) }))
+      return { learning: { ...learning, scope, programs }, review: figures.replayReviews(review, learning) }
     })
   /** The questions of the rows in sight. */
   const withPrompts = (rows: figures.HistoryRow[]) =>

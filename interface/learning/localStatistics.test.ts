@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import {
   cards,
+  knownZone,
   overview,
   replayReviews,
   reviewActivity,
@@ -257,4 +258,9 @@ describe('statistics', () => {
     expect(allowed({ timezone: 'UTC' })).toEqual([true, false, true])
     expect(allowed({ timezone: 'UTC', extendedHistory: 1 })).toEqual([true, true, true])
   })
+})
+
+it('an unknown time zone keeps no statistics away', () => {
+  expect(knownZone('Asia/Tokyo')).toBe('Asia/Tokyo')
+  expect(knownZone('Etc/Unknown')).toBe(Intl.DateTimeFormat().resolvedOptions().timeZone)
 })

@@ -124,6 +124,18 @@ const testPage = 20
 
 const noRatings = (): RatingCounts => ({ again: 0, hard: 0, good: 0, easy: 0 })
 
+/** The web view knows neither the name of every zone nor always where the device is. */
+export function knownZone(zone: string | null): string | null {
+  const isKnown = (name: string) => {
+    try {
+      return Boolean(new Intl.DateTimeFormat('en', { timeZone: name }))
+    } catch {
+      return false
+    }
+  }
+  return zone && ([zone, Intl.DateTimeFormat().resolvedOptions().timeZone].find(isKnown) ?? 'UTC')
+}
+
 /** Every figure asks for the same dates again. */
 const calendars = new Map<string, (seconds: number) => string>()
 

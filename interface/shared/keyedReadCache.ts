@@ -41,7 +41,7 @@ export class KeyedReadCache<T> {
   /** What `read` would answer without asking. */
   atHand(key: string): T | undefined {
     const value = this.entries.get(key)?.value
-    return value && Date.now() - value.loadedAt < this.freshMs ? value.data : undefined
+    return value && Math.abs(Date.now() - value.loadedAt) < this.freshMs ? value.data : undefined
   }
 
   read(key: string, loader: () => Promise<T>, force = false): Promise<T> {
