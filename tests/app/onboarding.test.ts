@@ -12,7 +12,7 @@ const pictures = () =>
   app.until(() => {
     const images = [...document.querySelectorAll<HTMLImageElement>('main img')]
     const drawn = images.filter((image) => image.complete && image.naturalWidth > 0)
-    if (drawn.length < images.length) return undefined
+    if (!drawn.length || drawn.length < images.length) return undefined
     return drawn.map(({ naturalWidth, naturalHeight }) => `${naturalWidth} × ${naturalHeight}`)
   }) as Promise<string[]>
 
