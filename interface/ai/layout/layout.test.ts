@@ -147,6 +147,15 @@ test('many small texts stand in three columns', () => {
   }
 })
 
+test('two columns too close to the edge move together, so that their lines still belong to each other', () => {
+  const words = Array.from({ length: 8 }, (_, index) =>
+    textBlock(`${index}`, { x: index % 2 ? 20 : 0, y: 4 * Math.floor(index / 2), w: 18, h: 2 }),
+  )
+  const sampleOf = (_block: unknown, w: number) => ({ w, h: 2, mostH: 2, fits: true })
+  const { places } = correctLocally(buildLayoutInput(testCard(words)), 2, sampleOf)!
+  expect([...places.values()].map(({ box: { x, y } }) => [x, y])).toEqual(words.map(({ x, y }) => [x + 2.5, y + 2.5]))
+})
+
 test('labels stay on their picture, words thrown onto it don’t', () => {
   const picture = { ...imageBlock('picture', 'asset'), x: 10, y: 10, w: 20, h: 14, z: 1 }
   const label = (id: string, x: number) => textBlock(id, { x, y: 12, w: 6, h: 2, z: 2 })

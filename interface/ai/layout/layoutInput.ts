@@ -4,7 +4,7 @@ import { richTextToPlain } from '@/document/richText'
 import type { CardBundle, CardDocument, CardNode, ShapeNode } from '@/document/types'
 import { isLine, lineEnds, overlaps, pageBox, unionBox, type Box } from '@/editor/model/blockGeometry'
 import { checkLayoutCandidate } from './candidateCheck'
-import { pageCells, usableCells } from './surface'
+import { pageCells, panelInset, usableCells } from './surface'
 import { headingsOf } from './headings'
 import { inTextOrder, textOrderOf } from './textSplits'
 import type { LayoutBlock, LayoutInput } from './types'
@@ -286,9 +286,9 @@ const widestHole = 8
 /** Whether somebody arranged the card, rather than left its blocks wherever they came to lie. */
 export function isTidy({ blocks, composed }: LayoutInput): boolean {
   if (composed) return true
-  const isMisaligned = (a: Box, b: Box) => Math.abs(a.x - b.x) > 1 && Math.abs(a.x - b.x) < sameLine
-  const sources = blocks.filter(({ rigid }) => !rigid).map(({ source }) => source)
-  if (sources.some((a, index) => sources.slice(index + 1).some((b) => isMisaligned(a, b)))) return false
+  const lines = blocks.filter(({ rigid }) => !rigid).map(({ source, panel }) => source.x + (panel ? panelInset : 0))
+  const isMisaligned = (a: number, b: number) => Math.abs(a - b) > 0.6 && Math.abs(a - b) < sameLine
+  if (lines.some((a, index) => lines.slice(index + 1).some((b) => isMisaligned(a, b)))) return false
   const ends = blocks.map(({ source }) => source.y + source.h)
   return blocks.every(({ source: { y } }) => {
     const above = ends.filter((end) => end <= y + 1)

@@ -21,15 +21,41 @@ export function keptContent(input: LayoutInput, { source, panel, lead }: LayoutB
   }
 }
 
+/** The whole card moved away from an edge that it is too close to, so that what stands in one line stays there. */
+function withinMargins(input: LayoutInput): LayoutInput {
+  const { blocks, composed, orientation } = input
+  if (composed || !blocks.length || blocks.some(({ locked }) => locked)) return input
+  const margins = marginsOf(input)
+  const { columns, rows } = pageCells(orientation)
+  const shiftOf = (start: 'x' | 'y', size: 'w' | 'h', length: number) => {
+    const free = blocks.map(({ source, panel }) => {
+      const margin = panel ? margins.backing : margins.content
+      return { before: source[start] - margin, after: length - margin - source[start] - source[size] }
+    })
+    const before = Math.floor(Math.min(...free.map((room) => room.before)) + 0.001)
+    const after = Math.floor(Math.min(...free.map((room) => room.after)) + 0.001)
+    if (before < 0 && after > 0) return Math.min(-before, after)
+    return after < 0 && before > 0 ? -Math.min(-after, before) : 0
+  }
+  const x = shiftOf('x', 'w', columns)
+  const y = shiftOf('y', 'h', rows)
+  const moved = (block: LayoutBlock) => ({
+    ...block,
+    source: { ...block.source, x: block.source.x + x, y: block.source.y + y },
+  })
+  return x || y ? { ...input, blocks: blocks.map(moved) } : input
+}
+
 /**
  * The author's own arrangement with its faults mended: blocks get the height that they need, and what stands below moves
  * down, or up when the page ends. Answers nothing when that isn't enough, or when blocks already lay over one another.
  */
 export function correctLocally(
-  input: LayoutInput,
+  card: LayoutInput,
   gap: number,
   sampleOf: (block: LayoutBlock, w: number) => Sample | undefined,
 ): Candidate | undefined {
+  const input = withinMargins(card)
   const { orientation } = input
   // A heading is read first, even when a line stands above it.
   const blocks = input.blocks.toSorted((a, b) => a.source.y - b.source.y)
