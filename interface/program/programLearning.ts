@@ -249,6 +249,8 @@ export class ProgramLearning {
     const inputs = aiInputs(state.route, name === 'start_final' ? {} : [])
     const receipt = await this.commands.commit(id, state, name, { ...fields, aiInputs: inputs })
     if (receipt.status === 'pending') throw new Error(waitMessage)
+    // With its lessons and tests on the device, the new cycle goes on offline as well.
+    if (name === 'start_cycle' || name === 'repeat_cycle') this.host.synchronise(id)
     const { sessionId, runId } = receipt.program ?? {}
     if (!sessionId && !runId) return null
     const opened = {
