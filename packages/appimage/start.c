@@ -3,6 +3,7 @@
 // Libraries that the system's graphics drivers use as well must be the newer of the system's and ours. They stand apart
 // in usr/lib/spare/NAME/, and only those that the system lacks or has in an older version are named to the loader.
 #define _GNU_SOURCE
+#include <dirent.h>
 #include <fcntl.h>
 #include <limits.h>
 #include <stdio.h>
@@ -96,29 +97,52 @@ static int choose_libraries(char* list, size_t size) {
     return c_library;
 }
 
-// In a mounted package everything is compressed, and the loader asks for a page at a time: reading the large files at
-// once, in parts on all cores, halves the start.
+static void read_part(const char* path, off_t start, off_t end) {
+    static char bytes[1 << 20];
+    const int fd = open(path, O_RDONLY);
+    for (off_t at = start; at < end && pread(fd, bytes, sizeof bytes, at) > 0; at += sizeof bytes) {
+    }
+    close(fd);
+}
+
+// Answers 1 in a new process, which reads ahead and ends.
+static int in_reader(void) {
+    if (fork() != 0) return 0;
+    close(atoi(getenv("SORVELA_PACKAGE_FD")));  // else the mount would wait for this reader
+    return 1;
+}
+
+// In a mounted package everything is compressed, and the loader asks for a page at a time: reading the libraries at
+// once, on all cores, halves the start.
 static void read_ahead(void) {
-    static const char* const files[] = {"libwebkit2gtk-4.1.so.0", "libjavascriptcoregtk-4.1.so.0", "libgtk-3.so.0",
+    static const char* const large[] = {"libwebkit2gtk-4.1.so.0", "libjavascriptcoregtk-4.1.so.0", "libgtk-3.so.0",
                                         "../bin/sorvela"};
-    enum { part = 16 << 20 };
+    enum { part = 16 << 20, small = 3 << 20, readers = 4 };
     const pid_t child = fork();
     if (child != 0) {
         waitpid(child, NULL, 0);
         return;
     }
-    for (unsigned i = 0; i < sizeof files / sizeof *files; i++) {
-        char path[PATH_MAX];
-        struct stat entry;
-        snprintf(path, sizeof path, "%s/usr/lib/%s", package, files[i]);
+    char path[PATH_MAX];
+    struct stat entry;
+    for (int reader = 0; reader < readers; reader++) {
+        if (!in_reader()) continue;
+        snprintf(path, sizeof path, "%s/usr/lib", package);
+        DIR* folder = opendir(path);
+        int number = 0;
+        for (struct dirent* file; folder && (file = readdir(folder));) {
+            if (number++ % readers != reader) continue;
+            snprintf(path, sizeof path, "%s/usr/lib/%s", package, file->d_name);
+            if (stat(path, &entry) == 0 && S_ISREG(entry.st_mode) && entry.st_size < small) read_part(path, 0, small);
+        }
+        _exit(0);
+    }
+    for (unsigned i = 0; i < sizeof large / sizeof *large; i++) {
+        snprintf(path, sizeof path, "%s/usr/lib/%s", package, large[i]);
         if (stat(path, &entry) != 0) continue;
         for (off_t start = 0; start < entry.st_size; start += part) {
-            if (fork() != 0) continue;
-            close(atoi(getenv("SORVELA_PACKAGE_FD")));  // else the mount would wait for this reader
-            const int fd = open(path, O_RDONLY);
-            static char bytes[1 << 20];
-            for (off_t at = start; at < start + part && pread(fd, bytes, sizeof bytes, at) > 0; at += sizeof bytes) {
-            }
+            if (!in_reader()) continue;
+            read_part(path, start, start + part);
             _exit(0);
         }
     }
