@@ -8,7 +8,7 @@ import type { OpenQuestion } from './model/assessments'
 import { DraftKeeper } from './model/draftKeeper'
 import { createEditorPersistence, type EditorPersistence } from './model/editorPersistence'
 
-interface OpenCard {
+export interface OpenCard {
   /** Another one after each opening. */
   key: number
   /** The card's id, or for a new card the deck's. */
@@ -151,6 +151,14 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
     await current.gateway.discardDraft(current.id, false).catch(() => undefined)
   }
 
+  /** The card as it was saved elsewhere takes the place of the one in the editor, which has nothing unsaved. */
+  function follow(newer: CardSnapshot) {
+    const current = opened.value
+    if (!current) return
+    current.persistence.follow(newer)
+    opened.value = { ...current, bundle: newer.bundle }
+  }
+
   /** A new card appears once it is stored, and is then edited like any other. */
   async function create(bundle: CardBundle): Promise<boolean> {
     const current = opened.value
@@ -191,6 +199,7 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
     creating,
     createError,
     open,
+    follow,
     retry: () => open(...wanted),
     create,
     remove,

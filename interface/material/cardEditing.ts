@@ -24,6 +24,7 @@ export interface GatewayHost {
   readonly identityKey: string
   readonly isAccount: boolean
   readonly revision: () => number
+  readonly foreignRevision: () => number
   send<Answer = Raw>(command: Raw): Promise<Answer>
   mutate(change: Raw, operation?: string, derive?: (answer: Raw) => CardChange | undefined): Promise<Raw>
   index(): Promise<LibraryIndex>
@@ -119,6 +120,8 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
     editorContextKey: host.identityKey,
     newCardId: () => newEntityId(),
     syncConflictRevision: host.revision,
+    foreignRevision: host.foreignRevision,
+    cardRevision: async (id) => (await host.index()).cards.get(id)?.localRevision,
 
     async getSyncConflict(card) {
       if (!host.isAccount) return null

@@ -50,6 +50,7 @@ export class LocalLibraryAdapter {
   private readonly identityKey: string
   private readonly isAccount: boolean
   private readonly revisionNow = shallowRef(0)
+  private readonly foreignNow = shallowRef(0)
   private readonly changeNow = shallowRef<ReadChange>()
   private readonly pendingNow = shallowRef(0)
   private readonly foldersNow = shallowRef<FolderNode[]>([])
@@ -107,6 +108,7 @@ export class LocalLibraryAdapter {
       identityKey: this.identityKey,
       isAccount: this.isAccount,
       revision: () => this.revisionNow.value,
+      foreignRevision: () => this.foreignNow.value,
       send: (command) => this.send(command),
       mutate: (change, operation, derive) => this.mutate(change, operation, derive),
       index: () => this.index(),
@@ -455,6 +457,7 @@ export class LocalLibraryAdapter {
     const revision = this.revisionNow.value + 1
     this.changeNow.value = change && { ...change, revision }
     this.revisionNow.value = revision
+    if (!change) this.foreignNow.value++
     for (const adapter of this.programAdapters.values()) if (adapter !== origin) adapter.invalidate(change)
   }
 

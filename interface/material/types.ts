@@ -448,6 +448,10 @@ export interface EditorGateway {
   readonly editorContextKey: string
   newCardId(): string
   syncConflictRevision(): number
+  /** Grows when cards may have been changed elsewhere: by another device, or in another window. */
+  foreignRevision(): number
+  /** The revision of the card in the library, if it is still there. */
+  cardRevision(id: string): Promise<number | undefined>
   getSyncConflict(cardId: string): Promise<CardConflict | null>
   resolveSyncConflict(conflict: CardConflict, choice: 'local' | 'server'): Promise<void>
   retainDraft(bundle: CardBundle, localRevision: number, creating: boolean, question?: OpenQuestion): Promise<void>

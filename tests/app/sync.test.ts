@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
-import { App } from './driver'
+import { App, Key } from './driver'
+import { save } from './editing'
 import { cardId, deckId, library, makeDeck, mutate } from './material'
 
 const account = 'anna@example.org'
@@ -155,6 +156,67 @@ test('of a card that two devices changed, the learner chooses a version', async 
   expect(held(train)).toEqual(held(home))
   expect(held(train).join()).toContain('Париж из дома')
 })
+
+test('an open card follows other devices, but for what is unsaved in it', async () => {
+  const home = await startDevice()
+  await makeDeck(home, 1)
+  await signIn(home)
+  const train = await startDevice()
+  await signIn(train)
+  const [main] = await home.windows()
+  const { profile } = await home.invoke<{ profile: Record<string, string> }>('session_status')
+  const identity = [profile.user_id, profile.workspace_id, profile.device_id]
+  await home.invoke('open_sync_card_window', { identity, card: cardId(0), program: null })
+  while ((await home.windows()).length < 2);
+  const editor = (await home.windows()).find((handle) => handle !== main)!
+
+  async function fromTrain(title: string, html: string) {
+    await synchronise(train)
+    await changeCard(train, 0, (card) => {
+      card.title = title
+      card.document.nodes[0]!.content.html = html
+    })
+    await synchronise(train)
+    await home.use(main!)
+    await synchronise(home)
+    await home.use(editor)
+  }
+  const isTitled = (title: string) =>
+    home.until((title) => document.querySelector<HTMLInputElement>('.workspace-title')?.value === title, title)
+  const text = () => home.text('.workspace-node')
+
+  // The caret stays where it was, and the card is saved as if it had been opened like this.
+  await home.use(editor)
+  await home.openBlock('.workspace-node')
+  await home.keys(Key.Control + Key.Home)
+  await fromTrain('Париж вечером', '<p>Город света</p>')
+  await isTitled('Париж вечером')
+  await home.until(() => document.activeElement?.textContent === 'Город света')
+  expect(await home.eval(() => document.querySelector<HTMLButtonElement>('[aria-label="Отменить"]')!.disabled)).toBe(
+    true,
+  )
+  await home.keys('О, ')
+  await save(home)
+  expect(await text()).toContain('О, Город света')
+
+  // What synchronisation brings back of the author's own save is no other version.
+  await home.keys('мой ')
+  await home.use(main!)
+  await synchronise(home)
+  await home.use(editor)
+  await save(home)
+
+  await home.keys('милый ')
+  await fromTrain('Париж утром', '<p>Город кофе</p>')
+  await home.keys(Key.Control + 's')
+  await home.find('text=Сохранить мою версию')
+  expect(await text()).toContain('О, мой милый Город света')
+  await home.click('text=Открыть новую версию')
+  await home.find('.global-confirm .btn-danger')
+  await home.click('.global-confirm .btn-danger')
+  await isTitled('Париж утром')
+  expect(await text()).toContain('Город кофе')
+}, 60_000)
 
 test('says what happens while the server is away, and goes on by itself', async () => {
   const app = await startDevice()

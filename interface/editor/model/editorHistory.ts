@@ -207,6 +207,15 @@ export class EditorHistory {
     if (untouched) this.isDirty = false
   }
 
+  /** Goes on with what was saved elsewhere, when nothing here is unsaved. */
+  startAnew(newer: CardBundle) {
+    this.bundle = reuseParts(this.bundle, withShownImages(newer, this.bundle))
+    this.undoStack = this.redoStack = []
+    if (this.transaction) this.transaction = this.bundle
+    this.lastSavedAt = this.saveError = ''
+    this.outdated = false
+  }
+
   private replace(bundle: CardBundle) {
     this.bundle = bundle
     this.markDirty()

@@ -64,3 +64,22 @@ it('puts the work on top of a version saved elsewhere, and makes a deleted card 
   const undone = await editor.saveCardBundle(saved)
   expect([undone.id, undone.recallItems[0]!.id]).toEqual(renewed)
 })
+
+it('saves on top of its own last save that came back from the server, but not of other work', async () => {
+  const recall = { clientKey: 'key', prompt: 'Где?', answer: 'Здесь', context: { kind: 'card' as const } }
+  const card = testCard([], { recallItems: [{ ...recall, id: 'ours' }] })
+  const { editor, commitCard, getCard } = persistence(card)
+  const saved = await editor.saveCardBundle(card)
+  const refusal = new Error('conflict', { cause: { code: 'local_conflict' } })
+  const returned = { ...saved, contentVersion: 9, recallItems: [{ ...recall, id: 'theirs' }] }
+
+  commitCard.mockRejectedValueOnce(refusal)
+  getCard.mockResolvedValueOnce({ localRevision: 5, bundle: returned } as CardSnapshot)
+  await editor.saveCardBundle({ ...saved, title: 'Дальше' })
+  const [sent, options] = commitCard.mock.lastCall!
+  expect([sent.title, sent.recallItems[0]!.id, options.expectedLocalRevision]).toEqual(['Дальше', 'theirs', 5])
+
+  commitCard.mockRejectedValueOnce(refusal)
+  getCard.mockResolvedValueOnce({ localRevision: 8, bundle: { ...returned, title: 'Чужое' } } as CardSnapshot)
+  await expect(editor.saveCardBundle(saved)).rejects.toThrow('conflict')
+})

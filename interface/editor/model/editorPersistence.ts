@@ -1,7 +1,9 @@
-import { dropUnusedLocalAssets, localDocumentHash } from '@/document/bundle'
-import type { EditorGateway } from '@/material/types'
+import { dropUnusedLocalAssets, localDocumentHash, normalizeDescription } from '@/document/bundle'
+import { normalizeDocument } from '@/document/normalize'
+import type { CardSnapshot, EditorGateway } from '@/material/types'
 import { runWithIncidentEvent } from '@/incident/trail'
 import { errorCode } from '@/shared/errors'
+import { stableKey } from '@/shared/stableKey'
 import type { CardAsset, CardBundle } from '@/document/types'
 
 export interface EditorPersistenceOptions {
@@ -23,6 +25,8 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
   let storedImages = new Set(opened.assets.filter((asset) => asset.source === 'api').map((asset) => asset.id))
   const files = new Map<string, File>()
   let saved = false
+  /** What the library held of the card when the editor last knew. */
+  let known = opened
   /** Set once the card was deleted elsewhere while it was written in. */
   let renewed: ((id: string) => string) | null = null
 
@@ -34,6 +38,48 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
     return file ? { ...asset, source: 'local', file } : asset
   }
 
+  /** The server names new questions its own way. Copies that undo brings back still have the first name. */
+  const renamed = new Map<string, string>()
+  const nameOf = (id: string): string => (renamed.has(id) ? nameOf(renamed.get(id)!) : id)
+
+  function follow(newer: Pick<CardSnapshot, 'bundle' | 'localRevision'>) {
+    known = newer.bundle
+    localRevision = newer.localRevision
+    storedImages = new Set(newer.bundle.assets.map((asset) => asset.id))
+  }
+
+  /**
+   * Synchronisation brings the author's own last save back as a newer version. Nobody else's work is in it, so the editor
+   * goes on as it is.
+   */
+  function recognise(newer: Pick<CardSnapshot, 'bundle' | 'localRevision'>): boolean {
+    if (wordingOf(newer.bundle) !== wordingOf(known)) return false
+    const names = questionIds(newer.bundle)
+    questionIds(known).forEach((id, place) => {
+      const name = names[place]
+      if (id && name && id !== name) renamed.set(id, name)
+    })
+    follow(newer)
+    return true
+  }
+
+  async function commit(bundle: CardBundle, operationId: string): Promise<CardSnapshot> {
+    const send = () =>
+      gateway.commitCard(withIds(bundle, nameOf), {
+        create: localRevision === 0 && createOnSave,
+        expectedLocalRevision: localRevision,
+        operationId,
+      })
+    try {
+      return await send()
+    } catch (failure) {
+      if (errorCode(failure) !== 'local_conflict') throw failure
+      const newer = await gateway.getCard(bundle.id).catch(() => null)
+      if (!newer || !recognise(newer)) throw failure
+      return send()
+    }
+  }
+
   return {
     /** The card was taken from a draft and has not been saved since. */
     get initialDirty() {
@@ -43,7 +89,7 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
       return localRevision
     },
     async saveCardBundle(bundle: CardBundle): Promise<CardBundle> {
-      const own = renewed ? withIds(bundle, renewed) : bundle
+      const own = renewed ? withIds(bundle, (id) => renewed!(nameOf(id))) : bundle
       const copy: CardBundle = {
         ...own,
         documentHash: localDocumentHash(bundle),
@@ -53,20 +99,18 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
       dropUnusedLocalAssets(copy)
       const content = contentOf(copy)
       if (attempt?.content !== content) attempt = { content, operationId: crypto.randomUUID() }
-      const commit = {
-        create: localRevision === 0 && createOnSave,
-        expectedLocalRevision: localRevision,
-        operationId: attempt.operationId,
-      }
+      const { operationId } = attempt
       const snapshot = await runWithIncidentEvent({ operation: 'card_save', phase: 'apply' }, () =>
-        gateway.commitCard(copy, commit),
+        commit(copy, operationId),
       )
       attempt = null
       saved = true
-      localRevision = snapshot.localRevision
-      storedImages = new Set(snapshot.bundle.assets.map((asset) => asset.id))
+      follow(snapshot)
       return snapshot.bundle
     },
+    recognise,
+    /** The editor goes on with a newer version, as if it had opened that. */
+    follow,
     /**
      * The card was saved elsewhere since it was opened, and its save is refused. Puts the next one on top of the newer
      * version; a card that was deleted comes back as a new one.
@@ -100,6 +144,20 @@ function withIds(bundle: CardBundle, idOf: (id: string) => string): CardBundle {
   const quizzes = bundle.quizzes.map((quiz) => ({ ...own(quiz), items: quiz.items.map(own) }))
   return { ...own(bundle), recallItems: bundle.recallItems.map(own), quizzes }
 }
+
+/** All that an author can change, the same for both sides of synchronisation. */
+const wordingOf = ({ title, description, assignment, document, recallItems, quizzes, meta }: CardBundle) =>
+  stableKey([
+    ...[title, normalizeDescription(description ?? ''), assignment, normalizeDocument(document), meta.tags ?? []],
+    recallItems.map(({ prompt, answer, context }) => [prompt, answer, context]),
+    quizzes.map(({ prompt, context, items }) => [
+      ...[prompt, context],
+      items.map(({ text, isCorrect, explanation }) => [text, isCorrect, explanation || null]),
+    ]),
+  ])
+
+const questionIds = ({ recallItems, quizzes }: CardBundle) =>
+  [...recallItems, ...quizzes.flatMap((quiz) => [quiz, ...quiz.items])].map(({ id }) => id)
 
 /** Images are told apart by their file, so that megabytes of picture data aren't written out to compare them. */
 const contentOf = (bundle: CardBundle) =>

@@ -23,19 +23,20 @@ export interface SessionOptions {
 
 export const limitMessage = 'Карточка достигла лимита данных или блоков.'
 
+const editable = (bundle: CardBundle): CardBundle => ({
+  ...bundle,
+  // Cards from elsewhere may come without one.
+  description: normalizeDescription(bundle.description ?? ''),
+  document: cleanCardReferences(normalizeDocument(bundle.document)),
+})
+
 export type EditorSession = ReturnType<typeof createSession>
 
 /** One open card: its content and history, what is selected and which block is edited inside. */
 export function createSession(opened: CardBundle, options: SessionOptions) {
-  const bundle = {
-    ...opened,
-    // Cards from elsewhere may come without one.
-    description: normalizeDescription(opened.description ?? ''),
-    document: cleanCardReferences(normalizeDocument(opened.document)),
-  }
   const settlers = new Set<() => void>()
   const history = shallowReactive(
-    new EditorHistory(bundle, {
+    new EditorHistory(editable(opened), {
       save: options.save,
       initialDirty: options.initialDirty,
       onLimit: () => options.notify(limitMessage, 'warning'),
@@ -129,8 +130,21 @@ export function createSession(opened: CardBundle, options: SessionOptions) {
     return true
   }
 
+  /** Shows what was saved elsewhere. What is still there stays selected, and a block that is the same stays open. */
+  function startAnew(newer: CardBundle) {
+    const edited = editingNode.value
+    const { value: before } = selection
+    history.startAnew(editable(newer))
+    if (edited && nodeById(edited.id) === edited) return
+    leaveBlock()
+    if (edited) editBlock(edited.id)
+    selection.value =
+      before.kind === 'nodes' ? selectNodes(document.value, before.ids) : survivingSelection(document.value, before)
+  }
+
   return {
     history,
+    startAnew,
     notify: options.notify,
     document,
     selection,

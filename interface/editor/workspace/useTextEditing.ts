@@ -147,17 +147,27 @@ export function useTextEditing(session: EditorSession) {
     const back = direction === 'undo'
     const here = inside
     if (back ? session.history.position <= here.from : here.undone === 0) return false
-    const place = currentRange()
-    const selection = place && readSelection(root.value, place)
-    const address = cell.value
-    const element = root.value
+    const returnCaret = takeCaret()
     if (!session[direction]()) return false
-    // An element with the caret keeps its text, whatever the card says.
-    element.blur()
-    session.editBlock(nodeId)
+    returnCaret()
     inside = { from: here.from, undone: here.undone + (back ? 1 : -1) }
-    void nextTick(() => resume(nodeId, address, selection))
     return true
+  }
+
+  /** For a change of the card around and under the caret. Answers how to go on writing where it was. */
+  function takeCaret(): () => void {
+    const { value: element } = root
+    const nodeId = session.editingNodeId.value
+    if (!element || !nodeId) return () => {}
+    const place = currentRange()
+    const selection = place && readSelection(element, place)
+    const address = cell.value
+    return () => {
+      // An element with the caret keeps its text, whatever the card says.
+      element.blur()
+      session.editBlock(nodeId)
+      void nextTick(() => resume(nodeId, address, selection))
+    }
   }
 
   /** Puts the caret back into a block or cell whose element is a new one. */
@@ -270,6 +280,7 @@ export function useTextEditing(session: EditorSession) {
     },
     settle,
     step,
+    takeCaret,
     resume,
     canRedo: steps.canRedo,
     asStep: steps.during,
