@@ -112,15 +112,19 @@ export function useNearItems<Item>(
     const held = anew
       ? undefined
       : [...list.value!.children].find((each) => each.getBoundingClientRect().bottom > view.top)
-    const place = held?.getBoundingClientRect().top
+    const heldTop = held?.getBoundingClientRect().top
     const scrolled = scroller.scrollTop
+    const atEnd = !anew && scrolled > 0 && scrolled + scroller.clientHeight >= scroller.scrollHeight - 1
     range.value = next
     await nextTick()
     if (!frame.value) return
     measure()
     // While the tiles were exchanged the list was short for a moment, which may have scrolled it.
-    if (scroller.scrollTop !== scrolled) scroller.scrollTop = scrolled
-    const moved = held?.isConnected ? held.getBoundingClientRect().top - place! : 0
+    // Whoever went to its end stays there, though the last rows turn out higher than they were thought to be.
+    const place = atEnd ? scroller.scrollHeight - scroller.clientHeight : scrolled
+    if (scroller.scrollTop !== place) scroller.scrollTop = place
+    if (atEnd) return
+    const moved = held?.isConnected ? held.getBoundingClientRect().top - heldTop! : 0
     if (Math.abs(moved) >= 1) scroller.scrollTop += moved
   }
 
