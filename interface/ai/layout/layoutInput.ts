@@ -1,7 +1,7 @@
 import type { Point } from '@/document/geometry'
 import { hasStandardGrid, hasStandardPage } from '@/document/page'
 import { richTextToPlain } from '@/document/richText'
-import type { CardBundle, CardDocument, CardNode, ShapeNode } from '@/document/types'
+import type { CardBundle, CardDocument, CardNode, Orientation, ShapeNode } from '@/document/types'
 import { isLine, lineEnds, overlaps, pageBox, unionBox, type Box } from '@/editor/model/blockGeometry'
 import { checkLayoutCandidate } from './candidateCheck'
 import { pageCells, panelInset, usableCells } from './surface'
@@ -135,7 +135,7 @@ function joined(nodes: readonly CardNode[]): CardNode[][] {
   for (const shape of nodes) {
     // A group says itself what belongs together.
     if ((shape.type !== 'shape' && shape.type !== 'image') || shape.groupId) continue
-    const together = [shape, ...(shape.type === 'shape' ? companions : labelsOf)(shape as ShapeNode, nodes)]
+    const together = [shape, ...(shape.type === 'shape' ? companions(shape, nodes) : labelsOf(shape, nodes))]
     join((set) => set.some((node) => together.includes(node)))
   }
   return sets
@@ -163,23 +163,9 @@ const mostOverline = 60
 const headingStart = /^\s*(<(?!h[0-3])[^>]*>\s*)*<h[1-3]/i
 const titleStart = /^\s*(<(?!h[0-3])[^>]*>\s*)*<h1/i
 
-export function buildLayoutInput(
-  bundle: Pick<CardBundle, 'document'>,
-  { orientation = 'auto' }: { orientation?: PageChoice } = {},
-): LayoutInput {
-  checkArrangeable(bundle)
-  const { card } = bundle.document
-  const all = arrangedNodes(bundle.document)
-  const nodes = all.filter((node) => !isGround(node, bundle.document))
-  const composed = nodes.length < all.length
-
-  const panels = new Map<string, CardNode>()
-  for (const node of nodes) {
-    const content = contentOfPanel(node, nodes)
-    if (content) panels.set(node.id, content)
-  }
-  const inPanel = new Set([...panels].flatMap(([id, content]) => [id, content.id]))
-  let blocks: LayoutBlock[] = []
+/** The parts of a card that are arranged, in the order in which their places are read. */
+function blocksOf(nodes: readonly CardNode[], composed: boolean): LayoutBlock[] {
+  const blocks: LayoutBlock[] = []
   const add = (id: string, type: LayoutBlock['type'], parts: CardNode[], more: Partial<LayoutBlock> = {}) =>
     blocks.push({
       id,
@@ -192,49 +178,79 @@ export function buildLayoutInput(
       lead: false,
       ...more,
     })
-  for (const [backingId, content] of panels) {
-    const backing = nodes.find(({ id }) => id === backingId)!
-    const panel = { backingId, contentId: content.id }
-    add(`pair:${backingId}`, content.type, [backing, content], { rigid: false, panel })
+  const inPanel = new Set<string>()
+  for (const backing of nodes) {
+    const content = contentOfPanel(backing, nodes)
+    if (!content) continue
+    inPanel.add(backing.id).add(content.id)
+    const panel = { backingId: backing.id, contentId: content.id }
+    add(`pair:${backing.id}`, content.type, [backing, content], { rigid: false, panel })
   }
   for (const set of joined(nodes.filter(({ id }) => !inPanel.has(id)))) {
     const [first] = set as [CardNode]
     if (set.length === 1) add(`node:${first.id}`, first.type, set)
     else add(`group:${set.find(({ groupId }) => groupId)?.groupId ?? first.id}`, 'group', set)
   }
-  blocks.sort((a, b) => a.source.y - b.source.y || a.source.x - b.source.x || (a.id < b.id ? -1 : 1))
-  const chains = textOrderOf(bundle.document)
-  blocks = inTextOrder(blocks, chains)
+  return blocks.sort((a, b) => a.source.y - b.source.y || a.source.x - b.source.x || (a.id < b.id ? -1 : 1))
+}
+
+/** Marks what opens the card. Its title does, whatever has slipped above it. */
+function withLead(
+  blocks: LayoutBlock[],
+  orientation: Orientation,
+  htmlOf: (block: LayoutBlock) => string,
+): LayoutBlock[] {
+  const isTitle = (block: LayoutBlock) =>
+    titleStart.test(htmlOf(block)) && block.source.y < pageCells(orientation).rows / 3
+  const [title, ...more] = blocks.filter(isTitle)
+  if (title && !more.length) {
+    const isOverline = (block: LayoutBlock) =>
+      block.type === 'text' &&
+      !block.panel &&
+      block.source.y < title.source.y &&
+      title.source.y - block.source.y <= 4 &&
+      Math.abs(block.source.x - title.source.x) <= 2 &&
+      richTextToPlain(htmlOf(block)).trim().length <= mostOverline
+    const overline = blocks.find(isOverline)
+    const opening = overline ? [overline, title] : [title]
+    for (const block of opening) block.lead = true
+    return [...opening, ...blocks.filter((block) => !opening.includes(block))]
+  }
+  const [first] = blocks
+  if (first) {
+    const isWide = first.source.w >= 0.7 * usableCells(orientation).w
+    first.lead = first.type === 'text' && (headingStart.test(htmlOf(first)) || isWide)
+  }
+  return blocks
+}
+
+/** The parts of texts that run through several blocks, each before the next. */
+function textRelations(blocks: readonly LayoutBlock[], chains: ReturnType<typeof textOrderOf>) {
+  const ownerOf = (id: string) => blocks.find(({ nodeIds }) => nodeIds.includes(id))?.id
+  return chains.flatMap((chain) =>
+    chain.slice(1).flatMap((id, index) => {
+      const [before, after] = [ownerOf(chain[index]!), ownerOf(id)]
+      return before && after && before !== after ? [{ before, after }] : []
+    }),
+  )
+}
+
+export function buildLayoutInput(
+  bundle: Pick<CardBundle, 'document'>,
+  { orientation = 'auto' }: { orientation?: PageChoice } = {},
+): LayoutInput {
+  checkArrangeable(bundle)
+  const { card } = bundle.document
+  const all = arrangedNodes(bundle.document)
+  const nodes = all.filter((node) => !isGround(node, bundle.document))
+  const composed = nodes.length < all.length
 
   const htmlOf = ({ type, panel, nodeIds: [id] }: LayoutBlock) => {
     const node = type === 'text' && nodes.find((each) => each.id === (panel?.contentId ?? id))
     return node && node.type === 'text' ? node.content.html : ''
   }
-  // The title opens the card, whatever has slipped above it.
-  const titles = blocks.filter(
-    (block) => titleStart.test(htmlOf(block)) && block.source.y < pageCells(card.orientation).rows / 3,
-  )
-  const [title] = titles
-  if (titles.length === 1) {
-    const isOverline = (block: LayoutBlock) =>
-      block.type === 'text' &&
-      !block.panel &&
-      block.source.y < title!.source.y &&
-      title!.source.y - block.source.y <= 4 &&
-      Math.abs(block.source.x - title!.source.x) <= 2 &&
-      richTextToPlain(htmlOf(block)).trim().length <= mostOverline
-    const overline = blocks.find(isOverline)
-    if (overline) overline.lead = true
-    const opening = [...(overline ? [overline] : []), title!]
-    blocks = [...opening, ...blocks.filter((block) => !opening.includes(block))]
-    title!.lead = true
-  }
-  const [first] = blocks
-  if (first && !first.lead) {
-    const isWide = first.source.w >= 0.7 * usableCells(card.orientation).w
-    first.lead = first.type === 'text' && (headingStart.test(htmlOf(first)) || isWide)
-  }
-
+  const chains = textOrderOf(bundle.document)
+  let blocks = withLead(inTextOrder(blocksOf(nodes, composed), chains), card.orientation, htmlOf)
   const headings = composed ? [] : headingsOf(blocks, htmlOf)
   for (const { heading, named } of headings) {
     blocks = blocks.filter((block) => block !== heading)
@@ -255,13 +271,7 @@ export function buildLayoutInput(
   }
   const named = headings.map(({ heading, named }) => ({ before: heading.id, after: named.id, joined: true }))
   const keyOf = ({ before, after }: { before: string; after: string }) => [before, after].join()
-  const ownerOf = (id: string) => blocks.find(({ nodeIds }) => nodeIds.includes(id))?.id
-  const relations = chains.flatMap((chain) =>
-    chain.slice(1).flatMap((id, index) => {
-      const [before, after] = [ownerOf(chain[index]!), ownerOf(id)]
-      return before && after && before !== after ? [{ before, after }] : []
-    }),
-  )
+  const relations = textRelations(blocks, chains)
   // Whoever has moved the parts of a text since then wanted them so.
   const broken = checkLayoutCandidate({ ...input, relations }, sourceCandidate(input, 0))
     .filter(({ code }) => code === 'reading_order')
