@@ -1,14 +1,12 @@
 import { useRoute, useRouter } from 'vue-router'
+import { queryText } from '@/shared/queryText'
 
 /** The filters of a list, kept in the address of its screen so that going back restores them. */
 export function useQueryFilters() {
   const route = useRoute()
   const router = useRouter()
 
-  const get = (name: string) => {
-    const value = route.query[name]
-    return typeof value === 'string' ? value : ''
-  }
+  const get = (name: string) => queryText(route, name) ?? ''
 
   /** Empty values leave the address. Typing a search replaces the last step instead of adding one for each letter. */
   function set(changes: Record<string, string | undefined>, { replace = false } = {}) {
