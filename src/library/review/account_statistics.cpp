@@ -11,10 +11,6 @@
 namespace library::review {
 namespace {
 
-std::string_view unquoted(std::string_view text) {
-    return text.starts_with('"') ? text.substr(1, text.size() - 2) : std::string_view();
-}
-
 // Of "2026-03-01T10:00:00.000Z", as the server writes its times.
 std::optional<std::int64_t> utc_seconds(std::string_view text) {
     constexpr std::string_view form = "0000-00-00T00:00:00";
@@ -33,9 +29,6 @@ std::optional<std::int64_t> utc_seconds(std::string_view text) {
            number(17, 2);
 }
 
-char grade_number(std::string_view grade) {
-    return grade == "again" ? '1' : grade == "hard" ? '2' : grade == "good" ? '3' : '4';
-}
 char state_number(std::string_view state) {
     return state == "new" ? '0' : state == "learning" ? '1' : state == "review" ? '2' : '3';
 }

@@ -34,11 +34,6 @@ private:
     std::deque<std::string> pages_;
 };
 
-// The text of a string that holds no escapes, as ids do.
-std::string_view unquoted(std::string_view text) {
-    return text.starts_with('"') ? text.substr(1, text.size() - 2) : std::string_view();
-}
-
 // Where a key begins, given its value.
 std::size_t key_place(std::string_view object, std::string_view key, std::string_view value) {
     return static_cast<std::size_t>(value.data() - object.data()) - key.size() - std::string_view(R"("":)").size();

@@ -37,8 +37,22 @@ struct Recall {
 };
 // Those that may be asked, of a card's `recallItems`.
 std::vector<Recall> asked_recalls(std::string_view written);
-// Without an account, ratings belong to what was asked: another text is another question.
-[[nodiscard]] Result<std::string> recall_revision(const Recall& recall);
+// What a recall asks, each part in its one spelling.
+struct Question {
+    std::string prompt, answer, context;
+    // Without an account, ratings belong to what was asked: another text is another question.
+    std::string revision() const;
+};
+[[nodiscard]] Result<Question> question_of(const Recall& recall);
+
+// The text of a string that holds no escapes, as ids do.
+inline std::string_view unquoted(std::string_view text) {
+    return text.starts_with('"') ? text.substr(1, text.size() - 2) : std::string_view();
+}
+// As the interface reads it from lists of figures.
+inline char grade_number(std::string_view grade) {
+    return grade == "again" ? '1' : grade == "hard" ? '2' : grade == "good" ? '3' : '4';
+}
 
 // Which cards the study runs have opened is written in the runs' documents. They are read once and remembered in the
 // temporary table `opened_cards` for as long as the connection lives: a queue is asked for after every answer, and the

@@ -37,7 +37,7 @@ Result<Ratings> read_ratings(sql::Connection& connection, std::int64_t scope) {
         TRY_LET(const std::string_view revision, row.view(3));
         Rating& rating = ratings.all.emplace_back();
         TRY_LET(rating.at, row.integer(1));
-        rating.grade = grade == "again" ? '1' : grade == "hard" ? '2' : grade == "good" ? '3' : '4';
+        rating.grade = grade_number(grade);
         revision.copy(rating.revision.data(), rating.revision.size());
         if (ratings.items.empty() || ratings.items.back().id != item) {
             ratings.items.emplace_back(std::string(item), ratings.all.size() - 1, 0);
@@ -83,14 +83,14 @@ Result<Json> ratings(sql::Connection& connection, std::int64_t scope) {
         append_json_string(text, deck);
         for (const Recall& recall : recalls) {
             text.append(",[").append(recall.id);
-            const std::string_view id = recall.id.substr(1, recall.id.size() - 2);
+            const std::string_view id = unquoted(recall.id);
             // Questions made one after the other mostly follow each other here, too.
             if (rated == ratings.items.end() || rated->id != id) {
                 rated = std::ranges::lower_bound(ratings.items, id, {}, &RatedItem::id);
             }
             if (rated != ratings.items.end() && rated->id == id) {
-                TRY_LET(const std::string revision, recall_revision(recall));
-                write_ratings(text, ratings, *rated++, revision);
+                TRY_LET(const Question question, question_of(recall));
+                write_ratings(text, ratings, *rated++, question.revision());
             }
             text += ']';
         }

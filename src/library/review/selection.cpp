@@ -209,22 +209,19 @@ Result<void> add_recall_items(Items& items, const sql::Statement& card, const st
     const auto& [card_id, card_title, own_deck, deck_title] = written_columns;
     const std::string reviewed_deck = deck ? Json(*deck).dump() : own_deck;
     for (const Recall& recall : recalls) {
-        TRY_LET(const std::string prompt, compact(recall.prompt));
-        TRY_LET(const std::string answer, compact(recall.answer));
-        TRY_LET(const std::string context, compact(recall.context));
-        TRY_LET(const std::string revision, recall_revision(recall));
+        TRY_LET(const Question question, question_of(recall));
         items.push_back(JsonRecord()
                             .add_raw("_clientKey", recall.client_key)
-                            .add_raw("answer", answer)
+                            .add_raw("answer", question.answer)
                             .add_raw("cardId", card_id)
                             .add_raw("cardTitle", card_title)
-                            .add_raw("context", context)
+                            .add_raw("context", question.context)
                             .add_raw("deckId", reviewed_deck)
                             .add_raw("deckTitle", deck_title)
                             .add_raw("history", "[]")
                             .add_raw("id", recall.id)
-                            .add_raw("prompt", prompt)
-                            .add("recallRevision", revision)
+                            .add_raw("prompt", question.prompt)
+                            .add("recallRevision", question.revision())
                             .add_raw("sourceDeckId", own_deck)
                             .add_raw("state", new_state)
                             .text());
@@ -270,12 +267,15 @@ std::vector<Recall> asked_recalls(std::string_view written) {
     return recalls;
 }
 
-Result<std::string> recall_revision(const Recall& recall) {
-    TRY_LET(const std::string prompt, compact(recall.prompt));
-    TRY_LET(const std::string answer, compact(recall.answer));
-    TRY_LET(const std::string context, compact(recall.context));
-    return store::fingerprint("[" + prompt + "," + answer + "," + context + "]");
+Result<Question> question_of(const Recall& recall) {
+    Question question;
+    TRY_LET(question.prompt, compact(recall.prompt));
+    TRY_LET(question.answer, compact(recall.answer));
+    TRY_LET(question.context, compact(recall.context));
+    return question;
 }
+
+std::string Question::revision() const { return store::fingerprint("[" + prompt + "," + answer + "," + context + "]"); }
 
 Result<Items> select_installation(sql::Connection& connection, std::int64_t scope, const Query& query,
                                   const std::optional<std::string>& item) {
