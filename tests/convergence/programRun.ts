@@ -94,7 +94,7 @@ export async function learnProgram(server: Server, { seed, steps, executable, lo
     if (after.givenUp > before.givenUp && !after.state.refused)
       await report(device, ['gives up actions and tells nobody'])
     // The open screen may show what is over by now.
-    if (behind.delete(student)) student.leave()
+    if (behind.delete(student) || student.leftToServer) student.leave()
     student.shouldSynchronise = student.leftToServer = false
   }
 
@@ -183,9 +183,10 @@ async function calmly<T>(device: LocalDevice, work: () => Promise<T>): Promise<T
   return answer
 }
 
-/** Nothing was prepared for what follows a test: only the server knows. */
+/** Only the server knows how it goes on: the AI grades the notes, or nothing was prepared for what follows a test. */
 const isUndecided = (state: any) =>
-  !state || state.localTests?.[state.route?.primary_action?.target.test_session_id]?.status === 'completed'
+  !state ||
+  state.route?.final_assessment?.state === 'awaiting_decision' || state.localTests?.[state.route?.primary_action?.target.test_session_id]?.status === 'completed'
 
 /** What the screens of a program show of it. */
 function shown(state: any) {
