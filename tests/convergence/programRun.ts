@@ -186,7 +186,8 @@ async function calmly<T>(device: LocalDevice, work: () => Promise<T>): Promise<T
 /** Only the server knows how it goes on: the AI grades the notes, or nothing was prepared for what follows a test. */
 const isUndecided = (state: any) =>
   !state ||
-  state.route?.final_assessment?.state === 'awaiting_decision' || state.localTests?.[state.route?.primary_action?.target.test_session_id]?.status === 'completed'
+  state.route?.final_assessment?.state === 'awaiting_decision' ||
+  state.localTests?.[state.route?.primary_action?.target.test_session_id]?.status === 'completed'
 
 /** What the screens of a program show of it. */
 function shown(state: any) {
