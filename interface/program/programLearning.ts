@@ -121,12 +121,13 @@ export class ProgramLearning {
   }
 
   async get(id: string): Promise<ProgramRouteView | null> {
-    return routeView(await this.commands.read(id))
+    return (await this.open(id)).route
   }
 
-  /** The server didn't take what was last done on this device. */
-  async wasRefused(id: string): Promise<boolean> {
-    return Boolean((await this.commands.read(id)).refused)
+  /** `refused`: the server didn't take what was last done on this device. */
+  async open(id: string): Promise<{ route: ProgramRouteView | null; refused: boolean }> {
+    const state = await this.commands.read(id)
+    return { route: routeView(state), refused: Boolean(state.refused) }
   }
 
   /* ---- The way through the program ---- */
