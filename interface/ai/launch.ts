@@ -47,8 +47,6 @@ export const actionContextOf = (integration: Integration): ActionContext =>
 export const placeOf = ({ deck_id, card_id, route_id, section_id }: AiTarget) =>
   JSON.stringify([deck_id ?? null, card_id ?? null, route_id ?? null, section_id ?? null])
 
-export type Launching = ReturnType<typeof useLaunching>
-
 /** Everything that is checked between the press of a button and the request that costs units. */
 export function useLaunching(core: Core, { held, access, starts, loading, draft: offlineDraft, fail }: Parts) {
   const { session, storage } = core

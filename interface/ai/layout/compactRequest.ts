@@ -36,6 +36,7 @@ export interface Need {
 }
 
 const sum = (parts: readonly Need[]) => parts.reduce((total, { h }) => total + h, 0)
+const heightOf = (needs: readonly Need[]) => sum(needs) + gap * (needs.length - 1)
 const roomForTexts = (needs: readonly Need[], height: number) =>
   height - sum(needs.filter(({ type }) => type !== 'text')) - gap * (needs.length - 1)
 
@@ -82,6 +83,39 @@ function columnsOn(page: Orientation, input: LayoutInput): TextColumn[] {
   return [whole, ...split]
 }
 
+type ShortenedColumn = TextColumn & { shares: Map<string, number> }
+
+/** The column whose texts have to give the least. Notes in `fit` what room there is at all. */
+function chooseColumn(
+  columns: readonly TextColumn[],
+  needsIn: (page: Orientation, w: number, blocks: readonly LayoutBlock[]) => Need[] | undefined,
+  fit: Compaction['fit'],
+): ShortenedColumn | Refusal {
+  let refusal: Refusal = 'non_text_fit_not_confirmed'
+  let best: (ShortenedColumn & { kept: number }) | undefined
+  for (const column of columns) {
+    const { page, w, blocks, beside, above } = column
+    const needs = needsIn(page, w, blocks)
+    const opening = above.length ? needsIn(page, usableCells(page).w, above) : []
+    if (!needs || !opening) continue
+    const height = usableCells(page).h - (opening.length ? heightOf(opening) + gap : 0)
+    const others = beside.map((other) => needsIn(page, other.w, other.blocks))
+    if (others.some((other) => !other || heightOf(other) > height)) continue
+    const ratio = roomForTexts(needs, height) / sum(needs.filter(({ type }) => type === 'text'))
+    if (ratio > 0 && !fit.objectFitOrientations.includes(page)) fit.objectFitOrientations.push(page)
+    if (ratio > 0 && ratio < 1) fit.fitBudget = Math.max(fit.fitBudget ?? 0, ratio)
+    const shares = sharesOf(needs, height)
+    if (typeof shares === 'string') {
+      if (shares !== 'non_text_fit_not_confirmed') refusal = shares
+      continue
+    }
+    const asked = needs.filter(({ id }) => shares.has(id)).reduce((sum, { h }) => sum + h, 0)
+    const kept = asked && [...shares.values()].reduce((sum, h) => sum + h, 0) / asked
+    if (!best || kept > best.kept) best = { ...column, shares, kept }
+  }
+  return best ?? refusal
+}
+
 /** What to ask for when no arrangement holds the card: a little less text, in as few blocks as possible. */
 export async function prepareCompaction(
   bundle: CardBundle,
@@ -119,34 +153,10 @@ export async function prepareCompaction(
     })
     return needs.every((need) => need !== undefined) ? needs : undefined
   }
-  const heightOf = (needs: readonly Need[]) => sum(needs) + gap * (needs.length - 1)
+  const chosen = chooseColumn(columns, needsIn, fit)
+  if (typeof chosen === 'string') return rework(chosen)
 
-  let refusal: Refusal = 'non_text_fit_not_confirmed'
-  let best:
-    | { page: Orientation; w: number; column: readonly LayoutBlock[]; shares: Map<string, number>; total: number }
-    | undefined
-  for (const { page, w, blocks, beside, above } of columns) {
-    const needs = needsIn(page, w, blocks)
-    const opening = above.length ? needsIn(page, usableCells(page).w, above) : []
-    if (!needs || !opening) continue
-    const height = usableCells(page).h - (opening.length ? heightOf(opening) + gap : 0)
-    const others = beside.map((column) => needsIn(page, column.w, column.blocks))
-    if (others.some((column) => !column || heightOf(column) > height)) continue
-    const ratio = roomForTexts(needs, height) / sum(needs.filter(({ type }) => type === 'text'))
-    if (ratio > 0 && !fit.objectFitOrientations.includes(page)) fit.objectFitOrientations.push(page)
-    if (ratio > 0 && ratio < 1) fit.fitBudget = Math.max(fit.fitBudget ?? 0, ratio)
-    const shares = sharesOf(needs, height)
-    if (typeof shares === 'string') {
-      if (shares !== 'non_text_fit_not_confirmed') refusal = shares
-      continue
-    }
-    const asked = needs.filter(({ id }) => shares.has(id)).reduce((sum, { h }) => sum + h, 0)
-    const total = asked && [...shares.values()].reduce((sum, h) => sum + h, 0) / asked
-    if (!best || total > best.total) best = { page, w, column: blocks, shares, total }
-  }
-  if (!best) return rework(refusal)
-
-  const { page, w, column, shares } = best
+  const { page, w, blocks: column, shares } = chosen
   const blocks = input.blocks.flatMap((block): CompactBlock[] => {
     const share = shares.get(block.id)
     if (share === undefined) return []

@@ -8,7 +8,7 @@ const mostLetters = 80
 const letters = (text: string | null) => text!.replace(/\s/g, '').length
 
 /** Words that only name what stands below them: headings and short lines in bold. */
-export function isHeading(html: string): boolean {
+function isHeading(html: string): boolean {
   const fragment = parseFragment(html)
   const all = letters(fragment.textContent)
   if (!all || all > mostLetters) return false
