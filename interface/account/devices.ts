@@ -1,17 +1,7 @@
 import type { DeviceSession } from '@/desktop/bridge'
-import { onFirstUse } from '@/shared/text'
+import { dateAndTime } from '@/shared/text'
 
 const platforms: Record<string, string> = { android: 'Android', linux: 'Linux', macos: 'macOS', windows: 'Windows' }
-const moment = onFirstUse(
-  () =>
-    new Intl.DateTimeFormat('ru', {
-      day: '2-digit',
-      month: '2-digit',
-      year: 'numeric',
-      hour: '2-digit',
-      minute: '2-digit',
-    }),
-)
 
 export function deviceSubtitle({ current, platform, app_version, last_used_at }: DeviceSession) {
   const used = last_used_at ? new Date(last_used_at) : undefined
@@ -19,7 +9,7 @@ export function deviceSubtitle({ current, platform, app_version, last_used_at }:
     current && 'Это устройство',
     platforms[platform] ?? platform,
     app_version && `Версия ${app_version}`,
-    `Проверка входа · ${used && !Number.isNaN(used.getTime()) ? moment().format(used) : '—'}`,
+    `Проверка входа · ${used && !Number.isNaN(used.getTime()) ? dateAndTime(used) : '—'}`,
   ]
     .filter(Boolean)
     .join(' · ')

@@ -7,6 +7,16 @@ export function onFirstUse<Value>(make: () => Value) {
 // Numbers inside titles count as numbers: the second lesson stands before the tenth.
 const collator = onFirstUse(() => new Intl.Collator('ru', { numeric: true }))
 const dates = onFirstUse(() => new Intl.DateTimeFormat('ru-RU', { day: 'numeric', month: 'short', year: 'numeric' }))
+const moments = onFirstUse(
+  () =>
+    new Intl.DateTimeFormat('ru', {
+      day: '2-digit',
+      month: '2-digit',
+      year: 'numeric',
+      hour: '2-digit',
+      minute: '2-digit',
+    }),
+)
 
 export const compareRussian = (a: string, b: string) => collator().compare(a, b)
 
@@ -46,3 +56,6 @@ export function shortDate(iso: string) {
         .format(date)
         .replace(/\s*г\.$/, '')
 }
+
+/** "05.03.2026, 14:30" */
+export const dateAndTime = (date: Date) => moments().format(date)

@@ -1,6 +1,7 @@
 import { h } from 'vue'
 import CardNodeView from '@/document/CardNodeView.vue'
 import { gridCell } from '@/document/page'
+import { lettersOf } from '@/document/render/measure'
 import { relativeSizes } from '@/document/render/tableSizes'
 import { richTextToPlain } from '@/document/richText'
 import type { CardNode, TableNode, TextNode } from '@/document/types'
@@ -37,16 +38,8 @@ export function heightOfText(element: Element): { height: number; width: number 
       right = Math.max(right, rect.right)
     }
   }
-  for (const part of element.querySelectorAll('p, li, pre, h1, h2, h3, .card-inline-formula'))
-    take(part.getClientRects())
-  const range = document.createRange()
-  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
-  while (texts.nextNode()) {
-    const text = texts.currentNode
-    if (!text.nodeValue!.trim() || text.parentElement!.closest('.card-inline-formula')) continue
-    range.selectNodeContents(text)
-    take(range.getClientRects())
-  }
+  for (const part of element.querySelectorAll('p, li, pre, h1, h2, h3')) take(part.getClientRects())
+  for (const rects of lettersOf(element)) take(rects)
   return { height: bottom - box.top, width: right - box.left }
 }
 

@@ -63,6 +63,19 @@ export function useMeasurement(
   return request
 }
 
+/** Where formulas and the lines of all texts are drawn. */
+export function* lettersOf(element: Element): Generator<DOMRectList> {
+  for (const formula of element.querySelectorAll('.card-inline-formula')) yield formula.getClientRects()
+  const range = document.createRange()
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const text = texts.currentNode
+    if (!text.nodeValue!.trim() || text.parentElement!.closest('.card-inline-formula')) continue
+    range.selectNodeContents(text)
+    yield range.getClientRects()
+  }
+}
+
 export function textOverflows(element: HTMLElement, tolerance = 2): boolean {
   // The text is shown from its start; a caret or a selection may have scrolled it.
   element.scrollTop = 0
@@ -74,17 +87,7 @@ export function textOverflows(element: HTMLElement, tolerance = 2): boolean {
   const bottom = box.bottom + tolerance * scale
   const reachesOut = (rects: Iterable<DOMRect>) => [...rects].some((rect) => rect.right > right || rect.bottom > bottom)
 
-  for (const formula of element.querySelectorAll('.card-inline-formula')) {
-    if (reachesOut(formula.getClientRects())) return true
-  }
-  const range = document.createRange()
-  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
-  while (texts.nextNode()) {
-    const text = texts.currentNode
-    if (!text.nodeValue!.trim() || text.parentElement!.closest('.card-inline-formula')) continue
-    range.selectNodeContents(text)
-    if (reachesOut(range.getClientRects())) return true
-  }
+  for (const rects of lettersOf(element)) if (reachesOut(rects)) return true
   return false
 }
 
