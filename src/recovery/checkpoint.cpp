@@ -10,6 +10,7 @@
 #include "base/identifier.h"
 #include "files/staged_file.h"
 #include "recovery/internal.h"
+#include "store/migrations.h"
 
 namespace recovery {
 namespace {
@@ -183,8 +184,9 @@ Result<void> checkpoint_before_migration(const fs::path& data) {
 
     TRY_LET(auto source, read_database(database));
     TRY_LET(const std::uint64_t schema, schema_version(source));
-    if (schema > current_schema) return std::unexpected("Схема профиля создана более новой версией приложения.");
-    if (schema == current_schema) return {};
+    const std::uint64_t current = store::migrations().size();
+    if (schema > current) return std::unexpected("Схема профиля создана более новой версией приложения.");
+    if (schema == current) return {};
 
     TRY_LET(const fs::path checkpoint, snapshot_directory(data, "before"));
     auto filled = fill_checkpoint(data, checkpoint, source, schema);

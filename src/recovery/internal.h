@@ -15,7 +15,7 @@ inline std::filesystem::path marker(const std::filesystem::path& data, std::stri
                                                                std::string_view prefix);
 
 enum class Assets {
-    Verified,    // intact images only: a damaged one is as good as absent for every reader
+    Verified,   // intact images only: a damaged one is as good as absent for every reader
     AsTheyAre,  // also damaged images and unfinished writes
 };
 // Answers the sorted names of the copied files.

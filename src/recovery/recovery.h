@@ -43,9 +43,6 @@ struct Manifest {
     static Result<Manifest> parse(std::string_view text);
 };
 
-// The newest schema that this program can use.
-inline constexpr std::uint64_t current_schema = 23;
-
 // The database is gone or emptied while images or copies of the profile are there. Taken for a new profile, it would
 // show an empty library and cost the learner everything else.
 bool database_missing(const std::filesystem::path& data);

@@ -1,5 +1,6 @@
 #include "files/staged_file.h"
 #include "recovery/internal.h"
+#include "store/migrations.h"
 
 // The order of the steps is what keeps one whole profile on the disk at every moment: the current state is preserved
 // before the restore is decided by its marker, and after that each step can be repeated from the beginning.
@@ -17,7 +18,7 @@ Result<bool> is_there(const fs::path& path) {
 
 Result<Manifest> usable_checkpoint(const fs::path& checkpoint) {
     TRY_LET(Manifest manifest, verify(checkpoint));
-    if (manifest.schema > current_schema) {
+    if (manifest.schema > store::migrations().size()) {
         return std::unexpected("Копия создана более новой версией приложения.");
     }
     return manifest;
@@ -25,7 +26,8 @@ Result<Manifest> usable_checkpoint(const fs::path& checkpoint) {
 
 Result<void> preserve(const fs::path& data) {
     TRY_LET(const fs::path preserved, snapshot_directory(data, "preserved"));
-    for (const char* name : {"session.sqlite3", "session.sqlite3-wal", "session.sqlite3-shm", "session.sqlite3-journal"}) {
+    for (const char* name :
+         {"session.sqlite3", "session.sqlite3-wal", "session.sqlite3-shm", "session.sqlite3-journal"}) {
         TRY_LET(const bool present, is_there(data / name));
         if (present) TRY(copy_durable(data / name, preserved / name));
     }

@@ -10,6 +10,8 @@ afterEach(async () => {
   app = undefined
 })
 
+/** One script makes one version of the schema. */
+const schema = readdirSync('src/store/migrations').length
 const crashed = 'Предыдущий запуск Сорвелы завершился ошибкой.'
 const openPage = () => app!.invoke('open_account_page', { page: 'program', slug: 'spanish-a1' })
 /** The web processes among the application's descendants. */
@@ -41,7 +43,7 @@ test('a fault ends its command only, and the next start tells of it once', async
   await app.restart()
   const notice = await lastAsked(1)
   expect(notice).toMatchObject({ incident: crashed, restore: false })
-  expect(notice.report).toMatchObject({ kind: 'native_panic', schemaVersion: 23 })
+  expect(notice.report).toMatchObject({ kind: 'native_panic', schemaVersion: schema })
   expect(JSON.stringify(notice.report)).not.toContain('a test asked for it')
   await app.restart()
   expect(await app.asked(1)).toHaveLength(1)
@@ -75,7 +77,10 @@ test('and so does a crash that no code of ours can catch', async () => {
   await app.ended()
   app.answer('continue')
   await app.restart()
-  expect(await lastAsked(1)).toMatchObject({ incident: crashed, report: { kind: 'native_panic', schemaVersion: 23 } })
+  expect(await lastAsked(1)).toMatchObject({
+    incident: crashed,
+    report: { kind: 'native_panic', schemaVersion: schema },
+  })
 })
 
 test('a page whose process died is loaded again', async () => {
@@ -92,9 +97,10 @@ test('an old profile is copied before its migration, and the copy can be put bac
   app = await App.start()
   await addDeck('Испанский', '01JGZ6W2K3M4N5P6Q7R8S9T0VA')
   await app.kill()
+  // Back to the last schema that had no table for this.
   app.sql('DROP TABLE local_archive_learning_maps; PRAGMA user_version=22')
   await app.restart()
-  expect(app.sql('PRAGMA user_version')).toEqual(['23'])
+  expect(app.sql('PRAGMA user_version')).toEqual([String(schema)])
   // The interface came up, so nothing is offered at the next start.
   const awaiting = join(app.profile, 'migration-recovery-v1', 'awaiting-start')
   await expect.poll(() => existsSync(awaiting), { timeout: 15_000 }).toBe(false)
@@ -131,6 +137,7 @@ test('a page of the database that turns out damaged offers the copy', async () =
   app = await App.start()
   await addDeck('Испанский', '01JGZ6W2K3M4N5P6Q7R8S9T0VA')
   await app.kill()
+  // Back to the last schema that had no table for this.
   app.sql('DROP TABLE local_archive_learning_maps; PRAGMA user_version=22')
   await app.restart()
   await expect.poll(() => existsSync(join(app!.profile, 'migration-recovery-v1', 'awaiting-start'))).toBe(false)

@@ -11,6 +11,8 @@
 #include <map>
 #include <sstream>
 
+#include "store/migrations.h"
+
 // The program's calls that change the disk pass through here, so that a test can end the process for real before any of
 // them, or let the disk be full from a certain write on.
 namespace {
@@ -51,7 +53,7 @@ ssize_t copy_file_range(int from, off64_t* from_at, int to, off64_t* to_at, size
     before_disk_change();
     if (disk_full()) return -1;
     return real<ssize_t (*)(int, off64_t*, int, off64_t*, size_t, unsigned)>("copy_file_range")(from, from_at, to,
-                                                                                               to_at, length, flags);
+                                                                                                to_at, length, flags);
 }
 ssize_t write(int file, const void* bytes, size_t length) {
     if (disk_full()) return -1;
@@ -63,6 +65,8 @@ namespace {
 
 namespace fs = std::filesystem;
 using testing::ElementsAre;
+
+const int current = static_cast<int>(store::migrations().size());
 
 std::string read(const fs::path& path) {
     std::ifstream file(path, std::ios::binary);
@@ -120,7 +124,7 @@ protected:
 
 TEST_F(RecoveryTest, CopiesOnlyProfilesOfAnOlderSchema) {
     ASSERT_TRUE(recovery::checkpoint_before_migration(data));  // no profile yet
-    write_profile(23, "current");
+    write_profile(current, "current");
     ASSERT_TRUE(recovery::checkpoint_before_migration(data));
     EXPECT_FALSE(fs::exists(data / "migration-recovery-v1"));
 
@@ -128,7 +132,7 @@ TEST_F(RecoveryTest, CopiesOnlyProfilesOfAnOlderSchema) {
     EXPECT_EQ(recovery::checkpoint_before_migration(data).error().message,
               "Схема профиля создана более новой версией приложения.");
 
-    write_profile(22, "older");
+    write_profile(current - 1, "older");
     const std::string image = add_image("picture");
     const std::string damaged = add_image("soon damaged");
     write_file(data / "assets-v1" / damaged, "damaged");
@@ -147,7 +151,7 @@ TEST_F(RecoveryTest, CopiesOnlyProfilesOfAnOlderSchema) {
 TEST_F(RecoveryTest, DoesNotTakeAnEmptiedDatabaseForANewOne) {
     std::ofstream(data / "session.sqlite3").flush();
     ASSERT_TRUE(recovery::checkpoint_before_migration(data));  // a first start that was interrupted
-    write_profile(22, "older");
+    write_profile(current - 1, "older");
     add_image("picture");
     ASSERT_TRUE(recovery::checkpoint_before_migration(data));
     fs::resize_file(data / "session.sqlite3", 0);
@@ -159,7 +163,7 @@ TEST_F(RecoveryTest, DoesNotTakeAnEmptiedDatabaseForANewOne) {
 TEST_F(RecoveryTest, AMissingDatabaseIsNoNewProfile) {
     const fs::path file = data / "session.sqlite3";
     EXPECT_FALSE(recovery::database_missing(data));
-    write_profile(23, "live");
+    write_profile(current, "live");
     const std::string image = add_image("picture");
     EXPECT_FALSE(recovery::database_missing(data));
     fs::rename(file, data / "moved");
@@ -171,7 +175,7 @@ TEST_F(RecoveryTest, AMissingDatabaseIsNoNewProfile) {
 
 // A copy that was put back is no write-ahead database yet: a kill while it becomes one leaves a journal to take back.
 TEST_F(RecoveryTest, TakesBackWhatAKilledStartLeftHalfWritten) {
-    write_profile(22, "whole");
+    write_profile(current - 1, "whole");
     const fs::path file = data / "session.sqlite3";
     {
         auto connection = sql::Connection::open(file).value();
@@ -190,7 +194,7 @@ TEST_F(RecoveryTest, RestoresTheCopyAndPreservesWhatWasThere) {
     write_profile(20, "before migration");
     const std::string image = add_image("picture");
     ASSERT_TRUE(recovery::checkpoint_before_migration(data));
-    write_profile(23, "after migration");
+    write_profile(current, "after migration");
     write_file(data / "assets-v1" / image, "damaged since");
 
     ASSERT_TRUE(recovery::restore(data));
@@ -211,7 +215,7 @@ TEST_F(RecoveryTest, RefusesACopyItCannotTrustBeforeTouchingAnything) {
     write_profile(20, "old");
     const std::string image = add_image("picture");
     ASSERT_TRUE(recovery::checkpoint_before_migration(data));
-    write_profile(23, "live");
+    write_profile(current, "live");
     const fs::path copy = latest();
     const std::string name = copy.filename();
 
@@ -225,8 +229,8 @@ TEST_F(RecoveryTest, RefusesACopyItCannotTrustBeforeTouchingAnything) {
     refused_with("Unverified checkpoint asset");
     write_file(copy / "assets-v1" / image, "picture");
 
-    for (const std::string& text : {name + "\n", "before-" + std::string("../../../../../../../../../../etc/x"),
-                                    "preserved-" + name.substr(7)}) {
+    for (const std::string& text :
+         {name + "\n", "before-" + std::string("../../../../../../../../../../etc/x"), "preserved-" + name.substr(7)}) {
         write_file(data / "migration-recovery-v1" / "latest", text);
         refused_with("Invalid checkpoint identifier");
     }
@@ -255,7 +259,7 @@ TEST_F(RecoveryTest, SurvivesBeingKilledAtEveryStepOfARestore) {
         write_profile(20, "copy");
         const std::string image = add_image("picture");
         ASSERT_TRUE(recovery::checkpoint_before_migration(data));
-        write_profile(23, "live");
+        write_profile(current, "live");
         write_file(data / "assets-v1" / image, "damaged");
 
         const pid_t child = ::fork();
@@ -293,7 +297,7 @@ TEST_F(RecoveryTest, AFullDiskLeavesAWholeProfile) {
     EXPECT_EQ(note(), "copy");
 
     ASSERT_TRUE(recovery::checkpoint_before_migration(data));
-    write_profile(23, "live");
+    write_profile(current, "live");
     for (int room = 1; room < 40; ++room) {
         writes_until_full = room;
         const bool restored = recovery::restore(data).has_value();
@@ -305,7 +309,7 @@ TEST_F(RecoveryTest, AFullDiskLeavesAWholeProfile) {
         if (decided) {
             ASSERT_TRUE(recovery::finish_pending_restore(data));
             EXPECT_EQ(note(), "copy") << room;
-            write_profile(23, "live");
+            write_profile(current, "live");
         }
     }
     FAIL() << "never had room enough";

@@ -78,7 +78,7 @@ TEST(Store, UpgradesADatabaseOfEveryEarlierVersionWithItsRows) {
         sql::Connection& connection = store.connection();
         const auto number = [&](const char* sql) { return test::must(connection.first_integer(sql)); };
 
-        EXPECT_EQ(test::must(store.schema_version()), 23);
+        EXPECT_EQ(test::must(store.schema_version()), static_cast<std::int64_t>(store::migrations().size()));
         EXPECT_EQ(schema(connection), expected);
         EXPECT_EQ(number("SELECT count(*) FROM pragma_foreign_key_check"), 0);
         EXPECT_EQ(test::must(store.installation_id()).size(), 32u);
@@ -160,7 +160,8 @@ TEST(Store, KeepsOneDraftForEachCardAndEachDeck) {
     const Json creation{{"bundle", {{"deckId", id}}}, {"localRevision", 0}};
     sql::Connection& connection = profile.connection();
 
-    test::must(store::save_draft(connection, "u", "w", id, false, Json{{"bundle", {{"id", id}}}, {"localRevision", 1}}));
+    test::must(
+        store::save_draft(connection, "u", "w", id, false, Json{{"bundle", {{"id", id}}}, {"localRevision", 1}}));
     test::must(store::save_draft(connection, "u", "w", id, false, edit));
     test::must(store::save_draft(connection, "u", "w", id, true, creation));
     EXPECT_EQ(test::must(store::read_draft(connection, "u", "w", id, false)), edit);
@@ -173,7 +174,8 @@ TEST(Store, KeepsOneDraftForEachCardAndEachDeck) {
 
     const auto invalid = library::LibraryError::invalid("Некорректный черновик карточки.");
     EXPECT_EQ(store::save_draft(connection, "u", "w", id, true, edit).error(), invalid);
-    EXPECT_EQ(store::save_draft(connection, "u", "w", id, false, Json{{"bundle", {{"id", id}}}, {"localRevision", -1}}).error(),
+    EXPECT_EQ(store::save_draft(connection, "u", "w", id, false, Json{{"bundle", {{"id", id}}}, {"localRevision", -1}})
+                  .error(),
               invalid);
     EXPECT_EQ(store::save_draft(connection, "u", "w", "../x", false, edit).error(), library::LibraryError::Missing);
 }
