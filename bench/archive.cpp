@@ -33,13 +33,21 @@ contents::Archive large_archive() {
         for (int i = 0; i < 8; ++i) {
             std::string html;
             for (int word = 0; word < 60; ++word) html += "слово" + std::to_string(chance() % 5000) + " ";
-            nodes.push_back({{"id", std::to_string(i)}, {"type", "text"}, {"x", 1}, {"y", i}, {"w", 20}, {"h", 2}, {"z", i},
+            nodes.push_back({{"id", std::to_string(i)},
+                             {"type", "text"},
+                             {"x", 1},
+                             {"y", i},
+                             {"w", 20},
+                             {"h", 2},
+                             {"z", i},
                              {"content", Json{{"format", "html"}, {"html", "<p>" + html + "</p>"}}}});
         }
-        nodes.push_back({{"id", "image"}, {"type", "image"}, {"x", 1}, {"y", 9}, {"w", 20}, {"h", 9}, {"z", 9},
-                         {"assetKey", key}});
+        nodes.push_back(
+            {{"id", "image"}, {"type", "image"}, {"x", 1}, {"y", 9}, {"w", 20}, {"h", 9}, {"z", 9}, {"assetKey", key}});
         const Json page{{"orientation", "portrait"}, {"width", 900}, {"height", 1340}, {"background", Json::object()}};
-        const Json document{{"schemaVersion", 2}, {"card", page}, {"grid", Json{{"columns", 45}, {"rowHeight", 20}}},
+        const Json document{{"schemaVersion", 2},
+                            {"card", page},
+                            {"grid", Json{{"columns", 45}, {"rowHeight", 20}}},
                             {"nodes", std::move(nodes)}};
         archive.cards.push_back({key, std::nullopt, {{"title", key}, {"document", document}}});
         archive.assets.push_back({key, key, "", 0, 0, image(chance)});
@@ -62,8 +70,8 @@ double fastest(const Work& work) {
 
 int main() {
     const bool memory = std::filesystem::is_directory("/dev/shm");
-    std::string folder = (memory ? std::filesystem::path("/dev/shm") : std::filesystem::temp_directory_path()) /
-                         "sorvela-bench-XXXXXX";
+    std::string folder =
+        (memory ? std::filesystem::path("/dev/shm") : std::filesystem::temp_directory_path()) / "sorvela-bench-XXXXXX";
     if (!mkdtemp(folder.data())) return 1;
     const std::string path = folder + "/deck.sorvela";
     if (!large_archive().write(container::File(std::fopen(path.c_str(), "wb")), "2026-01-01T00:00:00Z")) return 1;

@@ -41,7 +41,9 @@ Json card(int number, std::int64_t expected_revision) {
     }
     Json recall_items = Json::array();
     for (int i = 0; i < 3; ++i) {
-        recall_items.push_back({{"id", id('R', number * 3 + i)}, {"prompt", "Что это?"}, {"answer", "Вот что."},
+        recall_items.push_back({{"id", id('R', number * 3 + i)},
+                                {"prompt", "Что это?"},
+                                {"answer", "Вот что."},
                                 {"context", Json{{"kind", "card"}}}});
     }
     return {{"kind", "card"},
@@ -51,7 +53,8 @@ Json card(int number, std::int64_t expected_revision) {
             {"bundle", Json{{"deckId", id('D', number / cards_in_deck)},
                             {"title", "Карточка " + std::to_string(number)},
                             {"meta", Json{{"tags", Json::array({"правила"})}}},
-                            {"document", Json{{"schemaVersion", 2}, {"card", Json{{"orientation", "portrait"}}},
+                            {"document", Json{{"schemaVersion", 2},
+                                              {"card", Json{{"orientation", "portrait"}}},
                                               {"nodes", std::move(nodes)}}},
                             {"assets", Json::array()},
                             {"recallItems", std::move(recall_items)},
@@ -76,8 +79,8 @@ double edit_time(const library::Workspace& workspace, int cards, std::vector<int
 
 int main() {
     const bool memory = std::filesystem::is_directory("/dev/shm");
-    std::string folder = (memory ? std::filesystem::path("/dev/shm") : std::filesystem::temp_directory_path()) /
-                         "sorvela-bench-XXXXXX";
+    std::string folder =
+        (memory ? std::filesystem::path("/dev/shm") : std::filesystem::temp_directory_path()) / "sorvela-bench-XXXXXX";
     if (!mkdtemp(folder.data())) return 1;
     {
         auto store = must(store::Store::open(folder));
@@ -98,8 +101,12 @@ int main() {
                 if (number % cards_in_deck == 0) {
                     const std::string deck = id('D', number / cards_in_deck);
                     must(library::edit_in(transaction, workspace, library::new_operation_id(),
-                                           {{"kind", "deck"}, {"action", "create"}, {"id", deck}, {"lineId", deck},
-                                            {"deckKind", "deck"}, {"title", "Колода"}}));
+                                          {{"kind", "deck"},
+                                           {"action", "create"},
+                                           {"id", deck},
+                                           {"lineId", deck},
+                                           {"deckKind", "deck"},
+                                           {"title", "Колода"}}));
                 }
                 must(library::edit_in(transaction, workspace, library::new_operation_id(), card(number, 0)));
                 revisions.push_back(1);

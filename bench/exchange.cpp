@@ -54,7 +54,7 @@ Json bundle(int number) {
 }
 
 Json record(const char* kind, const std::string& entity, const std::string& deck, Json data) {
-    return {{"kind", kind}, {"id", entity},           {"deckId", deck},           {"action", "upsert"},
+    return {{"kind", kind},  {"id", entity},           {"deckId", deck},         {"action", "upsert"},
             {"revision", 1}, {"projectionVersion", 1}, {"data", std::move(data)}};
 }
 
@@ -62,14 +62,17 @@ std::vector<Json> server_records() {
     std::vector<Json> records;
     for (int number = 0; number < decks; ++number) {
         const std::string deck = id('D', number);
-        records.push_back(record("deck", deck, deck,
-                                 {{"lineId", deck}, {"title", "Колода"}, {"kind", "deck"}, {"createdAt", 1}}));
+        records.push_back(
+            record("deck", deck, deck, {{"lineId", deck}, {"title", "Колода"}, {"kind", "deck"}, {"createdAt", 1}}));
     }
     for (int number = 0; number < cards; ++number) {
         const std::string card = id('C', number);
         records.push_back(record("card", card, id('D', number % decks),
-                                 {{"cardKey", card}, {"createdAt", 1}, {"editorRevision", 1},
-                                  {"bundle", bundle(number)}, {"assetRefs", Json::array()}}));
+                                 {{"cardKey", card},
+                                  {"createdAt", 1},
+                                  {"editorRevision", 1},
+                                  {"bundle", bundle(number)},
+                                  {"assetRefs", Json::array()}}));
     }
     return records;
 }
@@ -85,8 +88,8 @@ double seconds(const Work& work) {
 
 int main() {
     const bool memory = std::filesystem::is_directory("/dev/shm");
-    std::string folder = (memory ? std::filesystem::path("/dev/shm") : std::filesystem::temp_directory_path()) /
-                         "sorvela-bench-XXXXXX";
+    std::string folder =
+        (memory ? std::filesystem::path("/dev/shm") : std::filesystem::temp_directory_path()) / "sorvela-bench-XXXXXX";
     if (!mkdtemp(folder.data())) return 1;
     {
         auto store = must(store::Store::open(folder));
@@ -107,8 +110,13 @@ int main() {
         std::vector<std::string> pages;
         for (std::size_t offset = 0; offset < records.size(); offset += page_size) {
             const std::size_t end = std::min(records.size(), offset + page_size);
-            pages.push_back(Json{{"type", "stage_snapshot"}, {"token", "s"}, {"cursor", "c"}, {"offset", offset},
-                                 {"after", end}, {"more", end < records.size()}, {"scoped", false},
+            pages.push_back(Json{{"type", "stage_snapshot"},
+                                 {"token", "s"},
+                                 {"cursor", "c"},
+                                 {"offset", offset},
+                                 {"after", end},
+                                 {"more", end < records.size()},
+                                 {"scoped", false},
                                  {"versions", {{"card", 1}, {"deck", 1}, {"folder", 1}, {"route", 1}}},
                                  {"changes", Json::Array(records.begin() + offset, records.begin() + end)}}
                                 .dump());
@@ -123,8 +131,11 @@ int main() {
             Json edited = bundle(number);
             edited.set("title", "Правка");
             must(library::edit(workspace, library::new_operation_id(),
-                               {{"kind", "card"}, {"action", "update"}, {"id", id('C', number)},
-                                {"expectedLocalRevision", 1}, {"bundle", std::move(edited)}}));
+                               {{"kind", "card"},
+                                {"action", "update"},
+                                {"id", id('C', number)},
+                                {"expectedLocalRevision", 1},
+                                {"bundle", std::move(edited)}}));
         }
         int answered = 0;
         const double sent = seconds([&] {
@@ -132,9 +143,12 @@ int main() {
                 const Json offer = sync(R"({"type":"prepare","generation":"g","skipped":[]})");
                 if (offer.is_null()) break;
                 const Json envelope = must(Json::parse(offer["envelope"].text()));
-                const Json receipt{{"operationId", offer["operationId"]}, {"fingerprint", offer["fingerprint"]},
-                                   {"status", "applied"}, {"id", envelope["id"]},
-                                   {"kind", "card"}, {"revision", 2}};
+                const Json receipt{{"operationId", offer["operationId"]},
+                                   {"fingerprint", offer["fingerprint"]},
+                                   {"status", "applied"},
+                                   {"id", envelope["id"]},
+                                   {"kind", "card"},
+                                   {"revision", 2}};
                 sync(Json{{"type", "ack"}, {"receipt", receipt}}.dump());
                 ++answered;
             }
@@ -150,8 +164,8 @@ int main() {
                                        {{"lineId", deck}, {"title", "Колода"}, {"kind", "deck"}, {"createdAt", 1}})};
             for (int number = cards + page * 9; changes.size() < 10; ++number) {
                 const std::string card = id('C', number);
-                changes.push_back(record("card", card, deck,
-                                         {{"cardKey", card}, {"createdAt", 1}, {"bundle", bundle(number)}}));
+                changes.push_back(
+                    record("card", card, deck, {{"cardKey", card}, {"createdAt", 1}, {"bundle", bundle(number)}}));
             }
             news.push_back(Json{{"type", "apply"}, {"cursor", "c"}, {"changes", std::move(changes)}}.dump());
         }

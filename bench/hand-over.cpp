@@ -154,9 +154,10 @@ int main() {
             must(transaction.commit());
         });
         const auto count = [&](const char* condition) {
-            return must(connection.first_integer(std::string("SELECT count(*) FROM local_outbox o JOIN local_workspaces w "
-                                                             "ON w.id=o.scope WHERE w.user_id='user' AND ") +
-                                                 condition))
+            return must(connection.first_integer(
+                            std::string("SELECT count(*) FROM local_outbox o JOIN local_workspaces w "
+                                        "ON w.id=o.scope WHERE w.user_id='user' AND ") +
+                            condition))
                 .value_or(0);
         };
         std::printf("hand-over\t%.2f\t10\ts, %lld of %d ratings to be sent\n", moved,

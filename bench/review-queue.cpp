@@ -66,18 +66,35 @@ void add_material(sql::Connection& connection, std::int64_t scope) {
 
 void add_ratings(sql::Connection& connection, std::int64_t scope, int from, int to) {
     auto transaction = must(sql::Transaction::begin_immediate(connection));
-    const Json state{{"version", 1},    {"state", "review"}, {"dueAt", "2026-01-01T00:00:00Z"}, {"stability", 3.2},
-                     {"difficulty", 5.1}, {"elapsedDays", 1}, {"scheduledDays", 3}, {"reps", 1}, {"lapses", 0},
+    const Json state{{"version", 1},
+                     {"state", "review"},
+                     {"dueAt", "2026-01-01T00:00:00Z"},
+                     {"stability", 3.2},
+                     {"difficulty", 5.1},
+                     {"elapsedDays", 1},
+                     {"scheduledDays", 3},
+                     {"reps", 1},
+                     {"lapses", 0},
                      {"lastReviewedAt", "2026-01-01T00:00:00Z"}};
     for (int i = from; i < to; ++i) {
         const std::string item = id('R', (i * 7919) % (decks * cards_per_deck * recall_items_per_card));
         const std::string operation = "operation-" + std::to_string(i);
-        const Json payload{{"rating", "good"},   {"deckId", id('D', 0)},  {"sourceDeckId", id('D', 0)},
-                           {"recallRevision", std::string(64, 'a')}, {"sessionId", std::string(36, 's')},
-                           {"actionUtc", i},     {"timelineFromUtc", i},  {"algorithmVersion", 1},
-                           {"parametersVersion", 1}, {"deviceId", std::string(32, 'd')}, {"deviceSequence", i + 1}};
-        const Json receipt{{"id", operation}, {"recallItemId", item}, {"rating", "good"},
-                           {"reviewedAt", "2026-01-01T00:00:00Z"}, {"reviewState", state}};
+        const Json payload{{"rating", "good"},
+                           {"deckId", id('D', 0)},
+                           {"sourceDeckId", id('D', 0)},
+                           {"recallRevision", std::string(64, 'a')},
+                           {"sessionId", std::string(36, 's')},
+                           {"actionUtc", i},
+                           {"timelineFromUtc", i},
+                           {"algorithmVersion", 1},
+                           {"parametersVersion", 1},
+                           {"deviceId", std::string(32, 'd')},
+                           {"deviceSequence", i + 1}};
+        const Json receipt{{"id", operation},
+                           {"recallItemId", item},
+                           {"rating", "good"},
+                           {"reviewedAt", "2026-01-01T00:00:00Z"},
+                           {"reviewState", state}};
         must(connection.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
                             "request_hash,payload,receipt) VALUES (?,?,'review_event',?,'import',1,'',?,?)",
                             scope, operation, item, payload.dump(), receipt.dump()));
@@ -90,7 +107,8 @@ double milliseconds(sql::Connection& connection, std::int64_t scope, const libra
     double best = 1e9;
     for (int round = 0; round < 5; ++round) {
         const auto start = Clock::now();
-        const Json answer = must(library::review::run(connection, scope, context, {library::review::Queue{query, false}}));
+        const Json answer =
+            must(library::review::run(connection, scope, context, {library::review::Queue{query, false}}));
         best = std::min(best, std::chrono::duration<double, std::milli>(Clock::now() - start).count());
         items = answer["items"].items()->size();
     }
@@ -108,8 +126,7 @@ int main() {
         library::Context context;
         context.user_id = library::installation_user;
         context.workspace_id = must(store.installation_id());
-        const std::int64_t scope =
-            must(library::ensure_workspace(connection, context.user_id, context.workspace_id));
+        const std::int64_t scope = must(library::ensure_workspace(connection, context.user_id, context.workspace_id));
         add_material(connection, scope);
 
         library::review::Query deck;

@@ -11,7 +11,8 @@ inline constexpr const char* identifier = "ru.sorvela.desktop";  // also the nam
 
 inline constexpr const char* site = "https://sorvela.ru";            // the web site, opened in the browser
 inline constexpr const char* api_origin = "https://api.sorvela.ru";  // the account API server
-inline constexpr const char* lease_key = "dSsP1qARh9Ys56TSgZbp3G75AKxQJMX6r0ohUQgDzE8=";  // public; checks what that server signed
+inline constexpr const char* lease_key =
+    "dSsP1qARh9Ys56TSgZbp3G75AKxQJMX6r0ohUQgDzE8=";  // public; checks what that server signed
 
 // Where updates come from, and the public keys of those who sign them (see scripts/release). Empty: this build takes
 // none.

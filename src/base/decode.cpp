@@ -22,9 +22,7 @@ Result<void> read_integer(const Json& value, T& out, std::string_view expected) 
     return {};
 }
 
-std::string elements(std::size_t count) {
-    return std::to_string(count) + (count == 1 ? " element" : " elements");
-}
+std::string elements(std::size_t count) { return std::to_string(count) + (count == 1 ? " element" : " elements"); }
 
 }  // namespace
 
@@ -53,18 +51,10 @@ Result<void> read(const Json& value, bool& out) {
     return {};
 }
 
-Result<void> read(const Json& value, std::int64_t& out) {
-    return read_integer(value, out, "i64");
-}
-Result<void> read(const Json& value, std::uint64_t& out) {
-    return read_integer(value, out, "u64");
-}
-Result<void> read(const Json& value, std::uint32_t& out) {
-    return read_integer(value, out, "u32");
-}
-Result<void> read(const Json& value, std::uint8_t& out) {
-    return read_integer(value, out, "u8");
-}
+Result<void> read(const Json& value, std::int64_t& out) { return read_integer(value, out, "i64"); }
+Result<void> read(const Json& value, std::uint64_t& out) { return read_integer(value, out, "u64"); }
+Result<void> read(const Json& value, std::uint32_t& out) { return read_integer(value, out, "u32"); }
+Result<void> read(const Json& value, std::uint8_t& out) { return read_integer(value, out, "u8"); }
 
 Result<void> read(const Json& value, Json& out) {
     out = value;
@@ -76,15 +66,15 @@ Result<void> detail::read_fields(const Json& value, std::size_t skipped, std::st
     if (const Json::Array* items = value.items()) {
         const std::size_t given = items->size() - std::min(skipped, items->size());
         if (given > fields.size()) {
-            return std::unexpected("invalid length " + std::to_string(given) + ", expected " +
-                                   elements(fields.size()) + " in sequence");
+            return std::unexpected("invalid length " + std::to_string(given) + ", expected " + elements(fields.size()) +
+                                   " in sequence");
         }
         for (std::size_t i = 0; i < fields.size(); ++i) {
             if (i < given) {
                 TRY(fields[i].read((*items)[skipped + i]));
             } else if (fields[i].absent != Absent::AllowedAtEnd) {
-                return std::unexpected("invalid length " + std::to_string(given) + ", expected " +
-                                       std::string(shape) + " with " + elements(fields.size()));
+                return std::unexpected("invalid length " + std::to_string(given) + ", expected " + std::string(shape) +
+                                       " with " + elements(fields.size()));
             }
         }
         return {};

@@ -44,7 +44,7 @@ Result<void> read(const Json& value, std::vector<T>& out);
 
 // A type of its own reads itself: static Result<T> decode(const Json&).
 template <typename T>
-    requires requires(const Json& value) { T::decode(value); }
+requires requires(const Json& value) { T::decode(value); }
 Result<void> read(const Json& value, T& out) {
     TRY_LET(out, T::decode(value));
     return {};
@@ -77,7 +77,7 @@ Result<void> read(const Json& value, std::array<T, size>& out) {
 
 enum class Absent {
     Refused,
-    Allowed,        // in an object; an array must still hold a value, null for none
+    Allowed,       // in an object; an array must still hold a value, null for none
     AllowedAtEnd,  // also off the end of an array
 };
 
@@ -90,11 +90,11 @@ struct Field {
 
 // An optional member may be absent; any other needs the key unless `absent` says that its initial value will do.
 template <typename Record, typename T>
-Field<Record> field(std::string_view name, T Record::* member, Absent absent = Absent::Refused) {
+Field<Record> field(std::string_view name, T Record::*member, Absent absent = Absent::Refused) {
     return {name, absent, [member](Record& record, const Json& value) { return decode::read(value, record.*member); }};
 }
 template <typename Record, typename T>
-Field<Record> field(std::string_view name, std::optional<T> Record::* member, Absent absent = Absent::Allowed) {
+Field<Record> field(std::string_view name, std::optional<T> Record::*member, Absent absent = Absent::Allowed) {
     return {name, absent, [member](Record& record, const Json& value) { return decode::read(value, record.*member); }};
 }
 

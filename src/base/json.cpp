@@ -38,7 +38,8 @@ public:
         double value = 0;
         const auto read = std::from_chars(text, end, value);
         if (read.ec == std::errc::result_out_of_range) {
-            // Too small reads as zero; too large has no value at all. The user's locale may write decimals with a comma.
+            // Too small reads as zero; too large has no value at all. The user's locale may write decimals with a
+            // comma.
             static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
             value = strtod_l(std::string(digits).c_str(), nullptr, plain);
             if (!std::isfinite(value)) return fail("number out of range");
@@ -104,8 +105,8 @@ const Json null_value;
 }  // namespace
 
 std::expected<Json, Json::ParseError> Json::parse(std::string_view text, RepeatedKeys repeated) {
-    constexpr unsigned flags = rapidjson::kParseIterativeFlag | rapidjson::kParseNumbersAsStringsFlag |
-                               rapidjson::kParseValidateEncodingFlag;
+    constexpr unsigned flags =
+        rapidjson::kParseIterativeFlag | rapidjson::kParseNumbersAsStringsFlag | rapidjson::kParseValidateEncodingFlag;
     Builder builder(repeated);
     rapidjson::Reader reader;
     rapidjson::MemoryStream memory(text.data() ? text.data() : "", text.size());
@@ -315,7 +316,9 @@ std::string double_text(double value) {
     if (count <= point && point <= 16) {
         return out + digits + std::string(static_cast<std::size_t>(point - count), '0') + ".0";
     }
-    if (0 < point && point <= 16) return out + digits.substr(0, static_cast<std::size_t>(point)) + "." + digits.substr(static_cast<std::size_t>(point));
+    if (0 < point && point <= 16)
+        return out + digits.substr(0, static_cast<std::size_t>(point)) + "." +
+               digits.substr(static_cast<std::size_t>(point));
     if (-5 < point && point <= 0) return out + "0." + std::string(static_cast<std::size_t>(-point), '0') + digits;
     out += digits[0];
     if (count > 1) out += "." + digits.substr(1);

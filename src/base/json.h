@@ -111,7 +111,8 @@ private:
     void set_unsigned(std::uint64_t value);
     void write(std::string& out) const;
 
-    std::variant<std::monostate, bool, std::int64_t, std::uint64_t, double, std::string, Array, Object, Verbatim> value_;
+    std::variant<std::monostate, bool, std::int64_t, std::uint64_t, double, std::string, Array, Object, Verbatim>
+        value_;
 };
 
 struct Json::Member {

@@ -119,7 +119,8 @@ Result<void> Connection::script(const std::string& sql) {
 
 Error Connection::error(int code) const {
     const int exact = handle_ ? sqlite3_extended_errcode(handle_) : code;
-    if (((code & 0xff) == SQLITE_CORRUPT && exact != SQLITE_CORRUPT_VTAB) || (code & 0xff) == SQLITE_NOTADB) damaged = true;
+    if (((code & 0xff) == SQLITE_CORRUPT && exact != SQLITE_CORRUPT_VTAB) || (code & 0xff) == SQLITE_NOTADB)
+        damaged = true;
     const char* message = handle_ ? sqlite3_errmsg(handle_) : sqlite3_errstr(code);
     return {code & 0xff, message ? message : ""};
 }

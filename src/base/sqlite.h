@@ -151,7 +151,7 @@ private:
     }
     static int bind_integer(sqlite3_stmt* statement, int& index, std::int64_t value);
     template <typename T>
-        requires std::is_integral_v<T>
+    requires std::is_integral_v<T>
     static int bind(sqlite3_stmt* statement, int& index, T value) {
         return bind_integer(statement, index, static_cast<std::int64_t>(value));
     }

@@ -91,7 +91,8 @@ bool offer_after_trouble(Desktop& desktop, bool recovery_asked) {
 std::optional<std::string> meaning_of_restore(const std::filesystem::path& data) {
     if (!recovery::has_checkpoint(data)) return std::nullopt;
     const auto comparison = recovery::compare(data);
-    if (!comparison) return "Библиотека станет такой, какой была в день копии. Всё, что сделано позже, исчезнет из неё.";
+    if (!comparison)
+        return "Библиотека станет такой, какой была в день копии. Всё, что сделано позже, исчезнет из неё.";
     const std::time_t seconds = std::chrono::system_clock::to_time_t(comparison->taken);
     std::tm local{};
     localtime_r(&seconds, &local);

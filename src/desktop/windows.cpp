@@ -89,7 +89,8 @@ void Desktop::page_terminated(WebKitWebProcessTerminationReason reason) {
         const char* message = can_draw() ? "Окно Сорвелы завершилось с ошибкой."
                                          : "В системе нет драйвера графики (EGL), и Сорвела не может показать своё "
                                            "окно. Установите драйвер видеокарты или Mesa и запустите Сорвелу снова.";
-        const auto choice = surroundings.present_incident(data_directory, {report, message, {.restore = {}, .go_on = true}});
+        const auto choice =
+            surroundings.present_incident(data_directory, {report, message, {.restore = {}, .go_on = true}});
         if (choice != incident::Choice::Continue) return leave();
         handling_termination_ = false;
         if (Window* main = shell->find("main")) main->reload();
@@ -101,13 +102,15 @@ void Desktop::offer_restore() {
         if (closing || std::exchange(damage_told_, true)) return;
         const auto meaning = desktop::meaning_of_restore(data_directory);
         if (!meaning) return;
-        const auto report =
-            incident::Input(incident::Kind::ProfileOpen).with_schema_version(known_schema()).with_code("storage_unavailable");
+        const auto report = incident::Input(incident::Kind::ProfileOpen)
+                                .with_schema_version(known_schema())
+                                .with_code("storage_unavailable");
         const auto choice = surroundings.present_incident(
-            data_directory, {report,
-                             "Файл библиотеки повреждён: часть её не читается. Можно вернуться к копии: для этого Сорвела "
-                             "закроется и восстановит её при следующем запуске.",
-                             {.restore = meaning, .go_on = true}});
+            data_directory,
+            {report,
+             "Файл библиотеки повреждён: часть её не читается. Можно вернуться к копии: для этого Сорвела "
+             "закроется и восстановит её при следующем запуске.",
+             {.restore = meaning, .go_on = true}});
         if (choice == incident::Choice::Continue) return;
         restore = choice == incident::Choice::Restore;
         request_close("main");

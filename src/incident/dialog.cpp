@@ -105,8 +105,8 @@ private:
             GtkWidget* button = gtk_button_new_with_label(text);
             g_object_set_data(G_OBJECT(button), "response", GINT_TO_POINTER(response));
             g_signal_connect(button, "clicked", G_CALLBACK(+[](GtkWidget* button, GtkDialog* dialog) {
-                                 gtk_dialog_response(
-                                     dialog, GPOINTER_TO_INT(g_object_get_data(G_OBJECT(button), "response")));
+                                 gtk_dialog_response(dialog,
+                                                     GPOINTER_TO_INT(g_object_get_data(G_OBJECT(button), "response")));
                              }),
                              dialog_);
             gtk_container_add(GTK_CONTAINER(actions), button);
@@ -123,10 +123,9 @@ private:
         gtk_widget_show_all(dialog_);
         gtk_widget_grab_focus(comment_);
         // Through the loop like every other action, not from inside the selector's own signal.
-        selected_ = g_signal_connect_swapped(selector_, "changed", G_CALLBACK(+[](Dialog* self) {
-                                                 gtk_dialog_response(GTK_DIALOG(self->dialog_), DraftSelected);
-                                             }),
-                                             this);
+        selected_ = g_signal_connect_swapped(
+            selector_, "changed",
+            G_CALLBACK(+[](Dialog* self) { gtk_dialog_response(GTK_DIALOG(self->dialog_), DraftSelected); }), this);
         fill_selector();
         gtk_widget_hide(copy_);
         gtk_widget_hide(delete_);

@@ -66,8 +66,8 @@ Origin origin(std::optional<std::uint64_t> schema_version) {
 }
 
 Json Origin::json() const {
-    Json json{{"platform", platform},           {"architecture", architecture},        {"engineVersion", engine_version},
-              {"appVersion", app_version},      {"channel", channel},                  {"protocolVersion", protocol_version}};
+    Json json{{"platform", platform},      {"architecture", architecture}, {"engineVersion", engine_version},
+              {"appVersion", app_version}, {"channel", channel},           {"protocolVersion", protocol_version}};
     if (os_version) json.set("osVersion", *os_version);
     if (build_id) json.set("buildId", *build_id);
     if (schema_version) json.set("schemaVersion", *schema_version);

@@ -75,8 +75,8 @@ void leave_marker(int signal) {
         }
     }
     errno = error;
-    // The process ends as the system expects. The web engine puts a handler of its own before this one, which would hear
-    // the signal again and again.
+    // The process ends as the system expects. The web engine puts a handler of its own before this one, which would
+    // hear the signal again and again.
     ::signal(signal, SIG_DFL);
     ::raise(signal);
 }
@@ -85,7 +85,9 @@ void leave_marker(int signal) {
 
 bool Draft::legacy() const { return path.filename() == legacy_draft; }
 
-fs::path draft_path(const fs::path& data, const Input& report) { return data / drafts_folder / (report.id() + ".json"); }
+fs::path draft_path(const fs::path& data, const Input& report) {
+    return data / drafts_folder / (report.id() + ".json");
+}
 
 std::expected<void, std::string> write_json_with_timestamp(const fs::path& path, const Input& report,
                                                            std::optional<fs::file_time_type> modified) {

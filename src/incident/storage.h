@@ -33,8 +33,8 @@ void prune_draft(const std::filesystem::path& data);
 std::filesystem::path draft_path(const std::filesystem::path& data, const Input& report);
 
 // Replaces the file whole. The time, if there is one, becomes its modification time.
-[[nodiscard]] std::expected<void, std::string> write_json_with_timestamp(
-    const std::filesystem::path& path, const Input& report,
-    std::optional<std::filesystem::file_time_type> modified = {});
+[[nodiscard]] std::expected<void, std::string>
+write_json_with_timestamp(const std::filesystem::path& path, const Input& report,
+                          std::optional<std::filesystem::file_time_type> modified = {});
 
 }  // namespace incident

@@ -18,10 +18,10 @@ constexpr std::size_t max_document_bytes = 262'144;
 const LibraryError malformed = LibraryError::invalid("Неверная структура материала.");
 
 Result<void> check_deck(sql::Connection& connection, std::int64_t scope, const std::string& deck_id, bool note) {
-    TRY_LET(const auto kind, connection.first_text(
-        "SELECT kind FROM local_decks d WHERE scope=? AND id=? AND (?3 OR NOT EXISTS"
-        " (SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.id))",
-        scope, deck_id, note));
+    TRY_LET(const auto kind,
+            connection.first_text("SELECT kind FROM local_decks d WHERE scope=? AND id=? AND (?3 OR NOT EXISTS"
+                                  " (SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.id))",
+                                  scope, deck_id, note));
     if (!kind) return std::unexpected(LibraryError::Missing);
     if (*kind != "deck") return std::unexpected(LibraryError::Forbidden);
     return {};
@@ -70,9 +70,8 @@ Result<void> normalize_bundle(Json& bundle, const std::string& id, const std::op
 const Json* reference_of(const std::optional<Json>& stored, std::string_view handle) {
     if (!stored) return nullptr;
     const Json::Array& references = *(*stored)["assetRefs"].items();
-    const auto found = std::ranges::find(references, handle, [](const Json& reference) {
-        return reference["handle"].text();
-    });
+    const auto found =
+        std::ranges::find(references, handle, [](const Json& reference) { return reference["handle"].text(); });
     return found == references.end() ? nullptr : &*found;
 }
 
@@ -98,8 +97,11 @@ Result<Images> save_images(sql::Transaction& transaction, const std::filesystem:
             TRY_LET(const auto file, assets::prepare(directory, mime_type, (*upload)["base64"].text()));
             TRY(transaction->run("INSERT INTO local_assets VALUES (?,?,?,?,?)", scope, asset_id, file.hash, mime_type,
                                  file.byte_count));
-            images.references.push_back({{"handle", handle}, {"assetId", asset_id}, {"bytesHash", file.hash},
-                                         {"mimeType", mime_type}, {"byteCount", file.byte_count}});
+            images.references.push_back({{"handle", handle},
+                                         {"assetId", asset_id},
+                                         {"bytesHash", file.hash},
+                                         {"mimeType", mime_type},
+                                         {"byteCount", file.byte_count}});
         } else if (const Json* reference = reference_of(stored, handle)) {
             images.references.push_back(*reference);
         } else {
@@ -126,8 +128,8 @@ Result<void> write_card(sql::Transaction& transaction, const Context& context, s
         "bundle=excluded.bundle, normalized_tags=excluded.normalized_tags",
         scope, id, deck_id, card_key, bundle["title"].text(), context.current_time, revision, bundle.dump(),
         tags.dump()));
-    TRY_LET(const auto rowid, transaction->first_integer("SELECT rowid FROM local_cards WHERE scope=? AND id=?",
-                                                         scope, id));
+    TRY_LET(const auto rowid,
+            transaction->first_integer("SELECT rowid FROM local_cards WHERE scope=? AND id=?", scope, id));
     if (!rowid) return std::unexpected(LibraryError::Storage);
 
     TRY(transaction->run("DELETE FROM local_card_assets WHERE scope=? AND card_id=?", scope, id));
@@ -169,8 +171,7 @@ Result<EditOutcome> save_card(sql::Transaction& transaction, const Workspace& wo
     // Renaming a tag of the whole deck must not throw away what the user is writing on one of its cards.
     if (!change["deckTag"].members()) {
         const bool creating = action == "create";
-        TRY(store::discard_draft(connection, context.user_id, context.workspace_id, creating ? deck_id : id,
-                                 creating));
+        TRY(store::discard_draft(connection, context.user_id, context.workspace_id, creating ? deck_id : id, creating));
     }
     change.set("bundle", std::move(bundle));
     change.set("assetRefs", std::move(images.references));

@@ -26,12 +26,12 @@ const LibraryError invalid_tag = LibraryError::invalid("Некорректный
 Result<std::vector<TaggedCard>> cards_with_tag(sql::Connection& connection, std::int64_t scope,
                                                const std::string& deck_id, const std::string& tag) {
     TRY_LET(auto rows, connection.query(
-        "SELECT c.id, json_extract(c.bundle,'$.meta.tags'), c.local_revision FROM local_cards c"
-        " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
-        " WHERE c.scope=? AND c.deck_id=? AND d.kind='deck'"
-        " AND EXISTS(SELECT 1 FROM json_each(c.normalized_tags) normalized WHERE normalized.value=?)"
-        " AND NOT " CARD_DELETED,
-        scope, deck_id, tag));
+                           "SELECT c.id, json_extract(c.bundle,'$.meta.tags'), c.local_revision FROM local_cards c"
+                           " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
+                           " WHERE c.scope=? AND c.deck_id=? AND d.kind='deck'"
+                           " AND EXISTS(SELECT 1 FROM json_each(c.normalized_tags) normalized WHERE normalized.value=?)"
+                           " AND NOT " CARD_DELETED,
+                           scope, deck_id, tag));
     std::vector<TaggedCard> cards;
     while (true) {
         TRY_LET(const bool row, rows.step());
@@ -77,18 +77,17 @@ Result<void> change_deck_tag(sql::Transaction& transaction, const Workspace& wor
     if (written->is_string()) {
         title = text::collapsed(written->text());
         if (title->empty() || text::length(*title) > 80) {
-            return std::unexpected(
-                LibraryError::invalid("Название тега должно содержать от 1 до 80 символов."));
+            return std::unexpected(LibraryError::invalid("Название тега должно содержать от 1 до 80 символов."));
         }
     }
 
     TRY_LET(const auto cards, cards_with_tag(connection, scope, deck_id, tag));
     if (cards.empty()) return {};
     if (title && normalize_tag(*title) != tag) {
-        TRY_LET(const auto taken, connection.first_integer(
-            "SELECT EXISTS(SELECT 1 FROM local_cards c, json_each(c.normalized_tags) t"
-            " WHERE c.scope=? AND c.deck_id=? AND t.value=? AND NOT " CARD_DELETED ")",
-            scope, deck_id, normalize_tag(*title)));
+        TRY_LET(const auto taken,
+                connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_cards c, json_each(c.normalized_tags) t"
+                                         " WHERE c.scope=? AND c.deck_id=? AND t.value=? AND NOT " CARD_DELETED ")",
+                                         scope, deck_id, normalize_tag(*title)));
         if (taken != 0) return std::unexpected(LibraryError::invalid("Тег с таким названием уже есть в колоде."));
     }
 
@@ -101,12 +100,12 @@ Result<void> change_deck_tag(sql::Transaction& transaction, const Workspace& wor
         meta.set("tags", std::move(tags));
         bundle.set("meta", std::move(meta));
         TRY(edit_in(transaction, workspace, new_operation_id(),
-                      Json{{"kind", "card"},
-                           {"action", "update"},
-                           {"id", card.id},
-                           {"bundle", std::move(bundle)},
-                           {"expectedLocalRevision", card.revision},
-                           {"deckTag", Json{{"tag", tag}, {"title", title}}}}));
+                    Json{{"kind", "card"},
+                         {"action", "update"},
+                         {"id", card.id},
+                         {"bundle", std::move(bundle)},
+                         {"expectedLocalRevision", card.revision},
+                         {"deckTag", Json{{"tag", tag}, {"title", title}}}}));
         // What the user is writing on the card is based on the card as it was, and could never be saved again.
         TRY(store::change_draft(connection, context.user_id, context.workspace_id, card.id, [&](Json& draft) {
             if (draft["localRevision"] != Json(card.revision)) return;

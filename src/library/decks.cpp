@@ -14,8 +14,9 @@ Result<void> write_deck(sql::Transaction& transaction, std::int64_t scope, std::
                         const Json& change, RelatedEntities& related) {
     const std::string* folder = change["folderId"].string();
     if (folder) {
-        TRY_LET(const auto found, transaction->first_integer(
-            "SELECT EXISTS(SELECT 1 FROM local_folders WHERE scope=? AND id=?)", scope, *folder));
+        TRY_LET(const auto found,
+                transaction->first_integer("SELECT EXISTS(SELECT 1 FROM local_folders WHERE scope=? AND id=?)", scope,
+                                           *folder));
         if (found != 1) return std::unexpected(LibraryError::Missing);
         related.push_back({"folder", *folder});
     }
@@ -39,7 +40,8 @@ Result<void> set_cover(sql::Transaction& transaction, std::int64_t scope, const 
     std::optional<std::string> card_id;
     if (const std::string* id = cover.string()) {
         TRY_LET(const auto found, transaction->first_integer(
-            "SELECT EXISTS(SELECT 1 FROM local_cards WHERE scope=? AND deck_id=? AND id=?)", scope, deck_id, *id));
+                                      "SELECT EXISTS(SELECT 1 FROM local_cards WHERE scope=? AND deck_id=? AND id=?)",
+                                      scope, deck_id, *id));
         if (found != 1) return std::unexpected(LibraryError::Missing);
         related.push_back({"card", *id});
         card_id = *id;
@@ -60,8 +62,9 @@ Result<void> replace_members(sql::Transaction& transaction, std::int64_t scope, 
     TRY(transaction->run("DELETE FROM local_card_refs WHERE scope=? AND deck_id=?", scope, deck_id));
     for (std::size_t position = 0; position < members->size(); ++position) {
         const std::string card_id((*members)[position].text());
-        TRY_LET(const auto found, transaction->first_integer(
-            "SELECT EXISTS(SELECT 1 FROM local_cards WHERE scope=? AND id=?)", scope, card_id));
+        TRY_LET(const auto found,
+                transaction->first_integer("SELECT EXISTS(SELECT 1 FROM local_cards WHERE scope=? AND id=?)", scope,
+                                           card_id));
         if (found != 1) return std::unexpected(LibraryError::Missing);
         TRY(transaction->run("INSERT INTO local_card_refs VALUES (?,?,?,?)", scope, deck_id, card_id, position));
         related.push_back({"card", card_id});
@@ -78,8 +81,8 @@ Result<EditOutcome> deck_mutation(sql::Transaction& transaction, std::int64_t sc
     std::optional<std::int64_t> stored_revision;
     std::string kind(change["deckKind"].text());
     {
-        TRY_LET(auto stored, transaction->query("SELECT revision, kind FROM local_decks WHERE scope=? AND id=?",
-                                                scope, id));
+        TRY_LET(auto stored,
+                transaction->query("SELECT revision, kind FROM local_decks WHERE scope=? AND id=?", scope, id));
         TRY_LET(const bool found, stored.step());
         if (found) {
             TRY_LET(stored_revision, stored.integer(0));

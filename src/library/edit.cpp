@@ -42,14 +42,14 @@ Result<std::optional<std::string>> deck_of(sql::Connection& connection, std::int
     if (edit.kind == "deck") return edit.id;
     if (edit.kind == "card") {
         if (edit.action == "create") return optional_text(change["bundle"]["deckId"]);
-        TRY_LET(auto deck, connection.first_text("SELECT deck_id FROM local_cards WHERE scope=? AND id=?", scope,
-                                                 edit.id));
+        TRY_LET(auto deck,
+                connection.first_text("SELECT deck_id FROM local_cards WHERE scope=? AND id=?", scope, edit.id));
         return deck;
     }
     if (edit.kind == "route") {
         if (edit.action == "create") return optional_text(change["deckId"]);
-        TRY_LET(auto deck, connection.first_text("SELECT deck_id FROM local_routes WHERE scope=? AND id=?", scope,
-                                                 edit.id));
+        TRY_LET(auto deck,
+                connection.first_text("SELECT deck_id FROM local_routes WHERE scope=? AND id=?", scope, edit.id));
         return deck;
     }
     return std::nullopt;
@@ -58,23 +58,25 @@ Result<std::optional<std::string>> deck_of(sql::Connection& connection, std::int
 // Material that came with a download, the onboarding deck, withdrawn and excluded decks can't be edited here.
 Result<void> check_editable(sql::Connection& connection, std::int64_t scope, const Edit& edit,
                             const std::optional<std::string>& deck) {
-    TRY_LET(const auto refused, connection.first_integer(
-        "SELECT EXISTS("
-        "SELECT 1 FROM local_download_only"
-        " WHERE scope=?1 AND ((kind=?2 AND entity_id=?3 AND NOT (?2='route' AND EXISTS("
-        "SELECT 1 FROM local_routes r WHERE r.scope=?1 AND r.id=?3 AND json_extract(r.structure,'$.isDefault')=1"
-        "))) OR (kind='deck' AND entity_id=?4))"
-        " UNION ALL"
-        " SELECT 1 FROM local_decks WHERE scope=?1 AND id=?4 AND installer_digest IS NOT NULL"
-        " UNION ALL"
-        " SELECT 1 FROM local_material_access WHERE scope=?1 AND deck_id=?4"
-        " UNION ALL"
-        " SELECT 1 FROM local_offline_exclusions WHERE scope=?1 AND deck_id=?4"
-        " UNION ALL"
-        " SELECT 1 FROM local_library_catalog WHERE scope=?1 AND deck_id=?4"
-        " AND json_extract(metadata,'$.capabilities.edit_metadata')=0"
-        ")",
-        scope, edit.kind, edit.id, deck));
+    TRY_LET(
+        const auto refused,
+        connection.first_integer(
+            "SELECT EXISTS("
+            "SELECT 1 FROM local_download_only"
+            " WHERE scope=?1 AND ((kind=?2 AND entity_id=?3 AND NOT (?2='route' AND EXISTS("
+            "SELECT 1 FROM local_routes r WHERE r.scope=?1 AND r.id=?3 AND json_extract(r.structure,'$.isDefault')=1"
+            "))) OR (kind='deck' AND entity_id=?4))"
+            " UNION ALL"
+            " SELECT 1 FROM local_decks WHERE scope=?1 AND id=?4 AND installer_digest IS NOT NULL"
+            " UNION ALL"
+            " SELECT 1 FROM local_material_access WHERE scope=?1 AND deck_id=?4"
+            " UNION ALL"
+            " SELECT 1 FROM local_offline_exclusions WHERE scope=?1 AND deck_id=?4"
+            " UNION ALL"
+            " SELECT 1 FROM local_library_catalog WHERE scope=?1 AND deck_id=?4"
+            " AND json_extract(metadata,'$.capabilities.edit_metadata')=0"
+            ")",
+            scope, edit.kind, edit.id, deck));
     if (refused != 0) return std::unexpected(LibraryError::Forbidden);
     return {};
 }
@@ -96,8 +98,7 @@ Result<Json> note_binding(sql::Connection& connection, std::int64_t scope, const
 
 Result<EditOutcome> delete_card(sql::Transaction& transaction, std::int64_t scope, const Edit& edit, Json& change,
                                 RelatedEntities& related) {
-    TRY_LET(const Json card, card_projection(transaction.connection(), scope, edit.id,
-                                             edit.participation.has_value()));
+    TRY_LET(const Json card, card_projection(transaction.connection(), scope, edit.id, edit.participation.has_value()));
     const std::string deck_id(card["summary"]["deckId"].text());
     TRY_LET(const auto affected, removal_dependencies(transaction.connection(), scope, "card", edit.id));
     related.insert(related.end(), affected.begin(), affected.end());
@@ -105,7 +106,8 @@ Result<EditOutcome> delete_card(sql::Transaction& transaction, std::int64_t scop
 
     TRY(prune_route_items(transaction, scope, deck_id, edit.id));
     // A deck may name a cover that has yet to be pulled, so no foreign key clears it.
-    TRY(transaction->run("UPDATE local_decks SET cover_card_id=NULL WHERE scope=? AND cover_card_id=?", scope, edit.id));
+    TRY(transaction->run("UPDATE local_decks SET cover_card_id=NULL WHERE scope=? AND cover_card_id=?", scope,
+                         edit.id));
     TRY(transaction->run("DELETE FROM local_cards WHERE scope=? AND id=?", scope, edit.id));
     const auto revision = card["localRevision"].integer();
     if (!revision) return std::unexpected(LibraryError::Storage);

@@ -43,11 +43,12 @@ Result<bool> learned(sql::Connection& connection, std::int64_t scope, const std:
                                      " AND entity_kind NOT IN ('folder','deck','card','route','folded'))",
                                      scope, since));
     if (recent == 0) return false;
-    TRY_LET(const auto found,
-            connection.first_integer("SELECT EXISTS("
-                                     "SELECT 1 FROM local_learning_study_work WHERE scope=?1 AND instr(run,?2)"
-                                     " UNION ALL SELECT 1 FROM local_learning_test_work WHERE scope=?1 AND instr(test,?2))",
-                                     scope, card));
+    TRY_LET(
+        const auto found,
+        connection.first_integer("SELECT EXISTS("
+                                 "SELECT 1 FROM local_learning_study_work WHERE scope=?1 AND instr(run,?2)"
+                                 " UNION ALL SELECT 1 FROM local_learning_test_work WHERE scope=?1 AND instr(test,?2))",
+                                 scope, card));
     return found == 1;
 }
 
@@ -119,23 +120,25 @@ struct Deleted {
 Result<std::optional<Deleted>> operations_to_forget(sql::Connection& connection, std::int64_t scope,
                                                     std::int64_t sequence) {
     // Whatever waits for an operation of the entity, and all other operations of what that changes.
-    TRY_LET(auto row, connection.query(
-        "WITH RECURSIVE gone(sequence) AS ("
-        "SELECT e.sequence FROM local_outbox d JOIN local_outbox e ON e.scope=d.scope AND e.entity_kind=d.entity_kind"
-        " AND e.entity_id=d.entity_id WHERE d.sequence=?1"
-        " UNION SELECT w.sequence FROM gone g JOIN local_outbox_dependencies w ON w.depends_on=g.sequence"
-        " UNION SELECT e.sequence FROM gone g JOIN local_outbox o ON o.sequence=g.sequence JOIN local_outbox e"
-        " ON e.scope=o.scope AND e.entity_kind=o.entity_kind AND e.entity_id=o.entity_id)"
-        " SELECT o.sequence,o.entity_kind,o.entity_id,o.entity_kind IN ('deck','card','route') AND o.sync_retired=0"
-        " AND o.frozen_envelope IS NULL AND o.sync_receipt IS NULL"
-        " AND EXISTS(SELECT 1 FROM local_outbox made WHERE made.scope=o.scope AND made.entity_kind=o.entity_kind"
-        " AND made.entity_id=o.entity_id AND made.action='create')"
-        " AND NOT EXISTS(SELECT 1 FROM local_decks e WHERE o.entity_kind='deck' AND e.scope=o.scope AND e.id=o.entity_id)"
-        " AND NOT EXISTS(SELECT 1 FROM local_cards e WHERE o.entity_kind='card' AND e.scope=o.scope AND e.id=o.entity_id)"
-        " AND NOT EXISTS(SELECT 1 FROM local_routes e WHERE o.entity_kind='route' AND e.scope=o.scope"
-        " AND e.id=o.entity_id)"
-        " FROM gone g JOIN local_outbox o ON o.sequence=g.sequence WHERE o.scope=?2",
-        sequence, scope));
+    TRY_LET(
+        auto row,
+        connection.query(
+            "WITH RECURSIVE gone(sequence) AS ("
+            "SELECT e.sequence FROM local_outbox d JOIN local_outbox e ON e.scope=d.scope AND e.entity_kind=d.entity_kind"
+            " AND e.entity_id=d.entity_id WHERE d.sequence=?1"
+            " UNION SELECT w.sequence FROM gone g JOIN local_outbox_dependencies w ON w.depends_on=g.sequence"
+            " UNION SELECT e.sequence FROM gone g JOIN local_outbox o ON o.sequence=g.sequence JOIN local_outbox e"
+            " ON e.scope=o.scope AND e.entity_kind=o.entity_kind AND e.entity_id=o.entity_id)"
+            " SELECT o.sequence,o.entity_kind,o.entity_id,o.entity_kind IN ('deck','card','route') AND o.sync_retired=0"
+            " AND o.frozen_envelope IS NULL AND o.sync_receipt IS NULL"
+            " AND EXISTS(SELECT 1 FROM local_outbox made WHERE made.scope=o.scope AND made.entity_kind=o.entity_kind"
+            " AND made.entity_id=o.entity_id AND made.action='create')"
+            " AND NOT EXISTS(SELECT 1 FROM local_decks e WHERE o.entity_kind='deck' AND e.scope=o.scope AND e.id=o.entity_id)"
+            " AND NOT EXISTS(SELECT 1 FROM local_cards e WHERE o.entity_kind='card' AND e.scope=o.scope AND e.id=o.entity_id)"
+            " AND NOT EXISTS(SELECT 1 FROM local_routes e WHERE o.entity_kind='route' AND e.scope=o.scope"
+            " AND e.id=o.entity_id)"
+            " FROM gone g JOIN local_outbox o ON o.sequence=g.sequence WHERE o.scope=?2",
+            sequence, scope));
     Deleted deleted;
     while (true) {
         TRY_LET(const bool found, row.step());
@@ -222,7 +225,8 @@ Result<void> forget_deleted(sql::Transaction& transaction, std::int64_t scope, s
     TRY_LET(const bool linked, linked_from_elsewhere(connection, scope, *deleted));
     if (linked) return {};
     for (const std::int64_t operation : deleted->sequences) {
-        TRY_LET(const auto card, connection.first_text("SELECT entity_id FROM local_outbox WHERE sequence=?", operation));
+        TRY_LET(const auto card,
+                connection.first_text("SELECT entity_id FROM local_outbox WHERE sequence=?", operation));
         TRY_LET(const auto text, connection.first_text("SELECT payload FROM local_outbox WHERE sequence=?", operation));
         TRY_LET(const Json payload, Json::parse(text.value_or("{}")));
         TRY(retire(transaction, operation));

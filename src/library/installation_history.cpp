@@ -89,10 +89,8 @@ Result<std::optional<Json>> record(sql::Transaction& transaction, std::int64_t s
                                    const std::string& operation, const std::string& request_hash, const Json& change,
                                    const Json& resumed, bool finished) {
     const std::string id(change["id"].text());
-    const Json command{{"id", operation},
-                       {"action", change["action"]},
-                       {"payload", change["payload"]},
-                       {"requestHash", request_hash}};
+    const Json command{
+        {"id", operation}, {"action", change["action"]}, {"payload", change["payload"]}, {"requestHash", request_hash}};
     TRY(transaction->run("UPDATE " + std::string(history.table) + " SET " + history.state +
                              "=?,commands=json_insert(commands,'$[#]',json(?)) WHERE scope=? AND id=?",
                          change["state"].dump(), command.dump(), scope, id));
@@ -118,9 +116,9 @@ Result<void> ensure_learning_holds(sql::Connection& connection) {
 
 Result<std::optional<Json>> resume_test(sql::Connection& connection, std::int64_t scope, const std::string& id,
                                         std::int64_t utc) {
-    TRY_LET(auto test, resumed(connection, utc,
-                               "SELECT w.deck_id,w.state,w.revision FROM " RESUMABLE_TESTS " w WHERE w.id=?2", scope,
-                               id));
+    TRY_LET(auto test,
+            resumed(connection, utc, "SELECT w.deck_id,w.state,w.revision FROM " RESUMABLE_TESTS " w WHERE w.id=?2",
+                    scope, id));
     if (test) test->set("timezone", "UTC");
     return test;
 }
@@ -187,7 +185,8 @@ Result<std::optional<Json>> commit_resumed_test(sql::Transaction& transaction, s
         !change["serverRevision"].is_null() || action == "create" || action == "result_route") {
         return std::unexpected(LibraryError::Conflict);
     }
-    return record(transaction, scope, tests, operation, request_hash, change, *test, state["status"].text() != "active");
+    return record(transaction, scope, tests, operation, request_hash, change, *test,
+                  state["status"].text() != "active");
 }
 
 Result<void> hold_learning(sql::Connection& connection, std::int64_t scope, std::string_view kind,

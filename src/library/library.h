@@ -15,8 +15,7 @@ class Library {
 public:
     // Creates the image directory if needed, removes what an interrupted command left there and checks that
     // downloaded material is complete.
-    [[nodiscard]] static Result<Library> open(sql::Connection& connection,
-                                              const std::filesystem::path& data_directory);
+    [[nodiscard]] static Result<Library> open(sql::Connection& connection, const std::filesystem::path& data_directory);
 
     [[nodiscard]] Result<Workspace> workspace(sql::Connection& connection, const Context& context) const;
 

@@ -28,14 +28,14 @@ struct Target {
 
 Result<std::vector<Target>> image_targets(sql::Connection& connection, std::int64_t scope, const std::string& digest,
                                           const Json& document) {
-    TRY_LET(auto row, connection.query(
-        "SELECT 'card',c.id,c.id,c.card_key,c.local_revision FROM local_cards c"
-        " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
-        " WHERE d.scope=?1 AND d.id=?2 AND d.installer_digest=?3"
-        " UNION ALL SELECT 'deck',d.id,c.id,c.card_key,c.local_revision FROM local_decks d"
-        " JOIN local_cards c ON c.scope=d.scope AND c.id=d.cover_card_id"
-        " WHERE d.scope=?1 AND d.id=?2 AND d.installer_digest=?3",
-        scope, INSTALLER_DECK_ID, digest));
+    TRY_LET(auto row,
+            connection.query("SELECT 'card',c.id,c.id,c.card_key,c.local_revision FROM local_cards c"
+                             " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
+                             " WHERE d.scope=?1 AND d.id=?2 AND d.installer_digest=?3"
+                             " UNION ALL SELECT 'deck',d.id,c.id,c.card_key,c.local_revision FROM local_decks d"
+                             " JOIN local_cards c ON c.scope=d.scope AND c.id=d.cover_card_id"
+                             " WHERE d.scope=?1 AND d.id=?2 AND d.installer_digest=?3",
+                             scope, INSTALLER_DECK_ID, digest));
     std::vector<Target> targets;
     while (true) {
         TRY_LET(const bool more, row.step());
@@ -116,13 +116,15 @@ Result<void> install(const Workspace& workspace, std::string_view archive_bytes,
     sql::Connection& connection = workspace.connection;
     const Context& context = workspace.context;
     const std::string digest = store::fingerprint(archive_bytes);
-    TRY_LET(const auto excluded, connection.first_integer(
-        "SELECT EXISTS(SELECT 1 FROM installation_deck_exclusions WHERE line_id=?)", INSTALLER_DECK_ID));
+    TRY_LET(const auto excluded,
+            connection.first_integer("SELECT EXISTS(SELECT 1 FROM installation_deck_exclusions WHERE line_id=?)",
+                                     INSTALLER_DECK_ID));
     if (excluded == 1) return {};
-    TRY_LET(const auto installed, connection.first_integer(
-        "SELECT EXISTS(SELECT 1 FROM local_decks d JOIN local_workspaces w ON w.id=d.scope"
-        " WHERE w.user_id=? AND w.workspace_id=? AND d.line_id=? AND d.installer_digest=?)",
-        context.user_id, context.workspace_id, INSTALLER_DECK_ID, digest));
+    TRY_LET(
+        const auto installed,
+        connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_decks d JOIN local_workspaces w ON w.id=d.scope"
+                                 " WHERE w.user_id=? AND w.workspace_id=? AND d.line_id=? AND d.installer_digest=?)",
+                                 context.user_id, context.workspace_id, INSTALLER_DECK_ID, digest));
     if (installed != 1) {
         const auto archive = deck_archive::contents::Archive::read(archive_bytes);
         if (!archive) return std::unexpected(archive::library_error(archive.error()));
@@ -133,7 +135,8 @@ Result<void> install(const Workspace& workspace, std::string_view archive_bytes,
     // The deck is useful without its images, so their failure doesn't keep the application from starting.
     const auto seeded = seed_thumbnails(workspace, digest, thumbnails);
     if (!seeded) {
-        std::fprintf(stderr, "Could not prepare the bundled deck thumbnails: %s\n", seeded.error().debug_text().c_str());
+        std::fprintf(stderr, "Could not prepare the bundled deck thumbnails: %s\n",
+                     seeded.error().debug_text().c_str());
     }
     if (installed != 1 || !seeded) (void)assets::recover(connection, workspace.images);
     return {};

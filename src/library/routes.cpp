@@ -20,7 +20,8 @@ struct StoredRoute {
 Result<std::optional<StoredRoute>> stored_route(sql::Connection& connection, std::int64_t scope,
                                                 const std::string& id) {
     TRY_LET(auto row, connection.query("SELECT revision,deck_id,coalesce(json_extract(structure,'$.isDefault'),0)=1"
-                                       " FROM local_routes WHERE scope=? AND id=?", scope, id));
+                                       " FROM local_routes WHERE scope=? AND id=?",
+                                       scope, id));
     TRY_LET(const bool found, row.step());
     if (!found) return std::nullopt;
     StoredRoute route;
@@ -73,8 +74,8 @@ private:
 
     Result<bool> in_deck(const Json& card_id) {
         TRY_LET(const auto found, connection_.first_integer(
-            "SELECT EXISTS(SELECT 1 FROM local_cards WHERE scope=? AND id=? AND deck_id=?)", scope_, card_id.text(),
-            deck_id_));
+                                      "SELECT EXISTS(SELECT 1 FROM local_cards WHERE scope=? AND id=? AND deck_id=?)",
+                                      scope_, card_id.text(), deck_id_));
         return found == 1;
     }
 
@@ -99,8 +100,9 @@ Result<EditOutcome> route_mutation(sql::Transaction& transaction, std::int64_t s
     }
 
     const std::string deck_id(change["deckId"].text());
-    TRY_LET(const auto deck, transaction->first_integer(
-        "SELECT EXISTS(SELECT 1 FROM local_decks WHERE scope=? AND id=? AND kind='deck')", scope, deck_id));
+    TRY_LET(const auto deck,
+            transaction->first_integer(
+                "SELECT EXISTS(SELECT 1 FROM local_decks WHERE scope=? AND id=? AND kind='deck')", scope, deck_id));
     if (deck != 1 || (stored && stored->deck_id != deck_id)) return std::unexpected(LibraryError::Missing);
     related.push_back({"deck", deck_id});
 
@@ -113,8 +115,8 @@ Result<EditOutcome> route_mutation(sql::Transaction& transaction, std::int64_t s
     TRY(transaction->run("INSERT INTO local_routes VALUES (?,?,?,?,?) ON CONFLICT(scope,id) DO UPDATE SET"
                          " revision=excluded.revision,structure=excluded.structure",
                          scope, id, deck_id, revision, structure.dump()));
-    return EditOutcome{revision, Json{{"id", id}, {"deckId", deck_id}, {"revision", revision},
-                                      {"structure", structure}}};
+    return EditOutcome{revision,
+                       Json{{"id", id}, {"deckId", deck_id}, {"revision", revision}, {"structure", structure}}};
 }
 
 Result<void> prune_route_items(sql::Transaction& transaction, std::int64_t scope, const std::string& deck_id,

@@ -1,5 +1,5 @@
-// The interface's own requests to the account's server. Each names the account it means: by the time it is sent, another
-// one may be signed in.
+// The interface's own requests to the account's server. Each names the account it means: by the time it is sent,
+// another one may be signed in.
 #include "session/account_records.h"
 #include "session/ai_http.h"
 #include "session/profile_http.h"
@@ -64,9 +64,8 @@ Result<Json> Session::profile_http(const AccountKey& key, const profile::Profile
         return authorized("PATCH", "/profile/notification-settings", Json{{"changes", std::move(changes)}});
     }
     if (const auto* change = std::get_if<Request::RequestEmailChange>(&request.request)) {
-        return authorized(
-            "POST", "/profile/email-change",
-            Json{{"current_password", change->current_password}, {"new_email", change->new_email}});
+        return authorized("POST", "/profile/email-change",
+                          Json{{"current_password", change->current_password}, {"new_email", change->new_email}});
     }
     if (const auto* change = std::get_if<Request::UpdatePassword>(&request.request)) {
         TRY_LET(const Json answer, authorized("PUT", "/profile/password",

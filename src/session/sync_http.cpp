@@ -98,7 +98,8 @@ decode::Result<SyncHttp> SyncHttp::decode(const Json& value) {
                                  field("checksum", &ProgramVerify::checksum), field("token", &ProgramVerify::token))),
         variant<SyncHttp>("program_thumbnails",
                           record("struct variant SyncHttp::ProgramThumbnails", field("id", &ProgramThumbnails::id),
-                                 field("deck", &ProgramThumbnails::deck), field("targets", &ProgramThumbnails::targets))),
+                                 field("deck", &ProgramThumbnails::deck),
+                                 field("targets", &ProgramThumbnails::targets))),
         variant<SyncHttp>("learning_snapshot",
                           record("struct variant SyncHttp::LearningSnapshot", field("id", &LearningSnapshot::id),
                                  field("token", &LearningSnapshot::token), field("offset", &LearningSnapshot::offset),
@@ -112,8 +113,9 @@ decode::Result<SyncHttp> SyncHttp::decode(const Json& value) {
                                              field("deck", &Download::deck), field("program", &Download::program))),
         variant<SyncHttp>("download_bytes",
                           record("struct variant SyncHttp::DownloadBytes", field("id", &DownloadBytes::id),
-                                 field("expires", &DownloadBytes::expires), field("signature", &DownloadBytes::signature),
-                                 field("deck", &DownloadBytes::deck), field("program", &DownloadBytes::program))),
+                                 field("expires", &DownloadBytes::expires),
+                                 field("signature", &DownloadBytes::signature), field("deck", &DownloadBytes::deck),
+                                 field("program", &DownloadBytes::program))),
     };
     return decode::tagged(value, kinds, decode::TagIndex::Refused,
                           {"internally tagged enum SyncHttp", "variant identifier"});
@@ -137,8 +139,7 @@ Result<ServerRequest> SyncHttp::parts() && {
                 return post("/bootstrap", std::move(body));
             },
             [](Push& r) -> Parts {
-                return post("/push",
-                            {{"envelope", std::move(r.envelope)}, {"fingerprint", std::move(r.fingerprint)}});
+                return post("/push", {{"envelope", std::move(r.envelope)}, {"fingerprint", std::move(r.fingerprint)}});
             },
             [](Pull& r) -> Parts { return get("/pull" + cursor_query(r.cursor) + "&limit=10"); },
             [](Check& r) -> Parts { return post("/assets/check", std::move(r.reference)); },
@@ -223,8 +224,8 @@ std::optional<SyncHttp::Diagnostic> SyncHttp::diagnostic() const {
                 return Diagnostic{"sync_push", Json::object()};
             },
             [](const ProgramAi& r) -> Line {
-                return Diagnostic{"program_ai_read", Json{{"ai_operation_id", id_or_null(r.operation)},
-                                                          {"program_id", id_or_null(r.id)}}};
+                return Diagnostic{"program_ai_read",
+                                  Json{{"ai_operation_id", id_or_null(r.operation)}, {"program_id", id_or_null(r.id)}}};
             },
             [](const ProgramFinalState& r) -> Line {
                 return Diagnostic{"program_final_read",
@@ -238,8 +239,7 @@ std::optional<SyncHttp::Diagnostic> SyncHttp::diagnostic() const {
                 return Diagnostic{"program_verify", Json{{"program_id", id_or_null(r.id)}}};
             },
             [](const LearningSnapshot& r) -> Line {
-                return Diagnostic{"learning_snapshot_fetch",
-                                  Json{{"deck_id", id_or_null(r.id)}, {"offset", r.offset}}};
+                return Diagnostic{"learning_snapshot_fetch", Json{{"deck_id", id_or_null(r.id)}, {"offset", r.offset}}};
             },
             [](const auto&) -> Line { return std::nullopt; },
         },

@@ -22,8 +22,8 @@ public:
 
     // None: there is no item. Asks the user nothing.
     [[nodiscard]] LocalResult<std::optional<VaultData>> read() const;
-    // What was read or written in the last seconds, for the many commands that come in between: asking the keyring takes
-    // longer than most of them.
+    // What was read or written in the last seconds, for the many commands that come in between: asking the keyring
+    // takes longer than most of them.
     [[nodiscard]] LocalResult<std::optional<VaultData>> recent() const;
     // The same, but the user may be asked to unlock the keyring, which takes as long as they like, or until `closing`
     // is set. An item that nobody can read is thrown away.

@@ -102,8 +102,7 @@ void serve(const config::Assets& assets, WebKitURISchemeRequest* request) {
     }
     GBytes* copy = g_bytes_new(bytes->data(), bytes->size());
     GInputStream* stream = g_memory_input_stream_new_from_bytes(copy);
-    webkit_uri_scheme_request_finish(request, stream, static_cast<gint64>(bytes->size()),
-                                     config::content_type(key));
+    webkit_uri_scheme_request_finish(request, stream, static_cast<gint64>(bytes->size()), config::content_type(key));
     g_object_unref(stream);
     g_bytes_unref(copy);
 }
@@ -115,9 +114,7 @@ Renderer::Renderer(const config::Assets& assets) : assets_(assets) {
     webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme);
     webkit_web_context_register_uri_scheme(
         context, scheme,
-        +[](WebKitURISchemeRequest* request, gpointer self) {
-            serve(static_cast<Renderer*>(self)->assets_, request);
-        },
+        +[](WebKitURISchemeRequest* request, gpointer self) { serve(static_cast<Renderer*>(self)->assets_, request); },
         this, nullptr);
 
     WebKitUserContentManager* content = webkit_user_content_manager_new();
@@ -261,11 +258,8 @@ Answer render(const config::Assets& assets, const Json& bundle, bool cover) {
     const auto size = image_size(bundle, cover);
     if (!size) return failed();
     const std::string token = new_token();
-    const Json detail{{"bundle", bundle},
-                      {"cover", cover},
-                      {"height", size->height},
-                      {"token", token},
-                      {"width", size->width}};
+    const Json detail{
+        {"bundle", bundle}, {"cover", cover}, {"height", size->height}, {"token", token}, {"width", size->width}};
     std::string script = "window.dispatchEvent(new CustomEvent('sorvela-thumbnail',{detail:" + detail.dump() + "}));";
 
     // Shared, for the picture may come when its caller no longer waits.

@@ -67,8 +67,6 @@ TEST(Json, EscapesWhereverItIsNeeded) {
     }
 }
 
-TEST(Json, RecordsKeepTheirOrder) {
-    EXPECT_EQ(JsonRecord().add("z", 1).add("a", "x").text(), R"({"z":1,"a":"x"})");
-}
+TEST(Json, RecordsKeepTheirOrder) { EXPECT_EQ(JsonRecord().add("z", 1).add("a", "x").text(), R"({"z":1,"a":"x"})"); }
 
 }  // namespace

@@ -1,12 +1,13 @@
-// The native half of one device without its windows, for the convergence run: every line of standard input is a request,
-// every line of standard output its answer.
+// The native half of one device without its windows, for the convergence run: every line of standard input is a
+// request, every line of standard output its answer.
 //
 //   {"command": …, "now": seconds, "since": seconds}   a command of the library, at that time by the device's clock
 //   {"command": …, "now": …, "local": true}             the same without an account, in the device's own library
 //   {"hand_over": true}                                what a sign-in does with that library
 //   {"rows": "SELECT …"}                               the rows of a query whose first column is JSON
 //
-// ACCOUNT is {"profile", "lease"} as the server issued them, and "issued_at". Answers are {"ok": …} or {"error": {"code", "message"}}.
+// ACCOUNT is {"profile", "lease"} as the server issued them, and "issued_at". Answers are {"ok": …} or {"error":
+// {"code", "message"}}.
 #include <cstdio>
 #include <iostream>
 #include <string>

@@ -63,25 +63,39 @@ TEST(Archive, RefusesInconsistentContent) {
         std::optional<Error::Kind> error;
     } cases[] = {
         {"nothing", [](Damage&) {}, std::nullopt},
-        {"no manifest", [](Damage& d) { d.manifest = Json(); d.files.erase("manifest.json"); }, Error::InvalidMetadata},
+        {"no manifest",
+         [](Damage& d) {
+             d.manifest = Json();
+             d.files.erase("manifest.json");
+         },
+         Error::InvalidMetadata},
         {"future version", [](Damage& d) { d.manifest.set("version", 7); }, Error::UnsupportedFormat},
         {"version as text", [](Damage& d) { d.manifest.set("version", "6"); }, Error::UnsupportedFormat},
         {"program", [](Damage& d) { d.manifest.set("programSources", Json::array({1})); }, Error::UnsupportedFormat},
         {"note templates", [](Damage& d) { d.manifest.set("noteTemplates", Json::array({1})); }, std::nullopt},
         {"no cards", [](Damage& d) { d.manifest.set("cards", Json::array()); }, Error::SizeLimit},
-        {"bad line", [](Damage& d) { d.manifest.set("deck", {{"lineId", "8"}, {"title", "Колода"}}); },
+        {"bad line",
+         [](Damage& d) {
+             d.manifest.set("deck", {{"lineId", "8"}, {"title", "Колода"}});
+         },
          Error::InvalidMetadata},
         {"card file elsewhere", [&](Damage& d) { first(d.manifest, "cards").set("file", "assets/x"); },
          Error::InvalidPaths},
-        {"card file missing", [&](Damage& d) { first(d.manifest, "cards").set("file", "cards/x"); }, Error::InvalidCard},
-        {"card hash", [&](Damage& d) { d.card = Json(); first(d.manifest, "cards").set("contentHash", 1); },
+        {"card file missing", [&](Damage& d) { first(d.manifest, "cards").set("file", "cards/x"); },
+         Error::InvalidCard},
+        {"card hash",
+         [&](Damage& d) {
+             d.card = Json();
+             first(d.manifest, "cards").set("contentHash", 1);
+         },
          Error::ChecksumMismatch},
         {"card title", [](Damage& d) { d.card.set("title", "Другая"); }, Error::InvalidCard},
         {"schema 3", [&](Damage& d) { edit_document(d.card, "schemaVersion", 3); }, Error::InvalidCard},
         {"drawing off the page",
          [&](Damage& d) {
              Json drawing = node("drawing", "drawing", {});
-             drawing.set("strokes", Json::array({{{"color", "a"}, {"width", "b"}, {"points", Json::array({1, 5000})}}}));
+             drawing.set("strokes",
+                         Json::array({{{"color", "a"}, {"width", "b"}, {"points", Json::array({1, 5000})}}}));
              edit_document(d.card, "nodes", Json::array({drawing}));
          },
          Error::InvalidCard},
@@ -91,11 +105,12 @@ TEST(Archive, RefusesInconsistentContent) {
              d.card.set("recallItems", Json::array({item, item, item, item}));
          },
          Error::InvalidCard},
-        {"another card's image",
-         [&](Damage& d) { first(d.manifest, "assets").set("cardKey", "second"); }, Error::InvalidImage},
+        {"another card's image", [&](Damage& d) { first(d.manifest, "assets").set("cardKey", "second"); },
+         Error::InvalidImage},
         {"image size", [&](Damage& d) { first(d.manifest, "assets").set("width", 1); }, Error::InvalidImage},
         {"image length", [&](Damage& d) { first(d.manifest, "assets").set("bytes", 1); }, Error::ChecksumMismatch},
-        {"links without anchors", [&](Damage& d) { edit_document(d.card, "nodes", Json::array()); }, Error::BrokenLinks},
+        {"links without anchors", [&](Damage& d) { edit_document(d.card, "nodes", Json::array()); },
+         Error::BrokenLinks},
         {"the same in version 3",
          [&](Damage& d) {
              edit_document(d.card, "nodes", Json::array());
@@ -117,7 +132,10 @@ TEST(Archive, RefusesInconsistentContent) {
              d.manifest.set("studyRoutes", Json::array({first(d.manifest, "studyRoutes"), route}));
          },
          Error::InvalidRoute},
-        {"no preview", [](Damage& d) { d.manifest.set("publication", {{"previewCardKeys", nullptr}}); },
+        {"no preview",
+         [](Damage& d) {
+             d.manifest.set("publication", {{"previewCardKeys", nullptr}});
+         },
          Error::InvalidMetadata},
     };
     for (const auto& [name, damage, error] : cases) {
@@ -205,8 +223,8 @@ TEST(Container, RefusesHostileFiles) {
 
 TEST(Container, KnowsSafePaths) {
     for (const char* path : {"manifest.json", "cards/а б.json", "a/.b"}) EXPECT_TRUE(valid_path(path)) << path;
-    for (const char* path : {"", "/a", "a/", "a//b", "../a", "a/../b", "a..b", ".", "./a", "a/./b", "a/.", "c:a", "a\\b",
-                             "a\tb", "a\u0085"}) {
+    for (const char* path : {"", "/a", "a/", "a//b", "../a", "a/../b", "a..b", ".", "./a", "a/./b", "a/.", "c:a",
+                             "a\\b", "a\tb", "a\u0085"}) {
         EXPECT_FALSE(valid_path(path)) << path;
     }
 }

@@ -23,13 +23,15 @@ TEST(Links, RewritesCardLinksOnly) {
         Ids listed;
     } cases[] = {
         {R"(<p>See <a class="ref" href="#X" data-card-id="X">this</a>.</p>)",
-         R"(<p>See <a href="#k1" data-card-id="k1">this</a>.</p>)", {"X"}},
+         R"(<p>See <a href="#k1" data-card-id="k1">this</a>.</p>)",
+         {"X"}},
         {R"(<A DATA-CARD-ID = ' X '><b>a</b></A >б)", R"(<a href="#k1" data-card-id="k1"><b>a</b></a>б)", {"X"}},
         {R"(<a data-card-id="Y">this</a>, <a data-card-id="B">b</a>)", "this, b", {"Y", "B"}},
         {R"(<a href="https://x.test">web</a>)", R"(<a href="https://x.test">web</a>)", {}},
         {R"(<a data-card-id=X>x</a>)", R"(<a data-card-id=X>x</a>)", {}},
         {R"(<a xdata-card-id="X">x</a><abbr data-card-id="X">x</abbr>)",
-         R"(<a xdata-card-id="X">x</a><abbr data-card-id="X">x</abbr>)", {}},
+         R"(<a xdata-card-id="X">x</a><abbr data-card-id="X">x</abbr>)",
+         {}},
         {R"(<a data-card-ref="Y">text</a>)", "text", {}},
         {R"(<a data-card-id="X">never closed)", R"(<a data-card-id="X">never closed)", {"X"}},
         {R"(<a data-card-id=X data-card-id="X">x</a>)", R"(<a href="#k1" data-card-id="k1">x</a>)", {"X"}},

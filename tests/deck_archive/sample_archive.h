@@ -16,52 +16,61 @@ inline std::string png(char shade = 0) {
 }
 
 inline Json node(const std::string& id, const std::string& type, Json content) {
-    return {{"id", id}, {"type", type}, {"x", 1}, {"y", 1}, {"w", 10}, {"h", 5}, {"z", 1},
-            {"content", std::move(content)}};
+    return {{"id", id}, {"type", type}, {"x", 1}, {"y", 1},
+            {"w", 10},  {"h", 5},       {"z", 1}, {"content", std::move(content)}};
 }
 
 inline Json sample_card(const std::string& title, const std::string& linked_key, const std::string& asset_key) {
-    Json text = node("text", "text",
-                     {{"format", "html"},
-                      {"html", "<p>См. <a href=\"#" + linked_key + "\" data-card-id=\"" + linked_key + "\">там</a></p>"}});
+    Json text =
+        node("text", "text",
+             {{"format", "html"},
+              {"html", "<p>См. <a href=\"#" + linked_key + "\" data-card-id=\"" + linked_key + "\">там</a></p>"}});
     Json image = node("image", "image", {});
     image.set("assetKey", asset_key);
     Json drawing = node("drawing", "drawing", {});
-    drawing.set("strokes", Json::array({{{"color", "ink"}, {"width", "bold"}, {"points", Json::array({9, 9, 20, 40})}}}));
+    drawing.set("strokes",
+                Json::array({{{"color", "ink"}, {"width", "bold"}, {"points", Json::array({9, 9, 20, 40})}}}));
     Json table = node("table", "table",
                       {{"columns", Json::array({Json{{"width", 1}}})},
                        {"rows", Json::array({Json{{"cells", Json::array({Json{{"html", "<b>1</b>"}}})}}})}});
-    return {{"title", title},
-            {"description", "О чём"},
-            {"assignment", nullptr},
-            {"tags", Json::array({"Начало"})},
-            {"document",
-             Json{{"schemaVersion", 2},
-                  {"card", Json{{"orientation", "landscape"}, {"width", 1340}, {"height", 900},
-                                {"background", Json{{"color", "white"}}}}},
-                  {"grid", Json{{"columns", 67}, {"rowHeight", 20}, {"gap", 0}}},
-                  {"nodes", Json::array({text, image, drawing, table, node("formula", "formula", {{"latex", "x^2"}})})}}},
-            {"recallItems", Json::array({{{"prompt", "Что?"}, {"answer", "Это"}, {"context", Json{{"kind", "card"}}}}})},
-            {"quizzes",
-             Json::array({{{"prompt", "Какой?"},
-                           {"context", Json{{"kind", "node"}, {"nodeId", "table"}}},
-                           {"items", Json::array({{{"text", "Да"}, {"isCorrect", true}},
-                                                  {{"text", "Нет"}, {"isCorrect", false}}})}}})},
-            {"links", Json::array({Json{{"target", linked_key}}})}};
+    return {
+        {"title", title},
+        {"description", "О чём"},
+        {"assignment", nullptr},
+        {"tags", Json::array({"Начало"})},
+        {"document",
+         Json{{"schemaVersion", 2},
+              {"card", Json{{"orientation", "landscape"},
+                            {"width", 1340},
+                            {"height", 900},
+                            {"background", Json{{"color", "white"}}}}},
+              {"grid", Json{{"columns", 67}, {"rowHeight", 20}, {"gap", 0}}},
+              {"nodes", Json::array({text, image, drawing, table, node("formula", "formula", {{"latex", "x^2"}})})}}},
+        {"recallItems", Json::array({{{"prompt", "Что?"}, {"answer", "Это"}, {"context", Json{{"kind", "card"}}}}})},
+        {"quizzes", Json::array({{{"prompt", "Какой?"},
+                                  {"context", Json{{"kind", "node"}, {"nodeId", "table"}}},
+                                  {"items", Json::array({{{"text", "Да"}, {"isCorrect", true}},
+                                                         {{"text", "Нет"}, {"isCorrect", false}}})}}})},
+        {"links", Json::array({Json{{"target", linked_key}}})}};
 }
 
 inline contents::Archive sample_archive() {
     contents::Archive archive;
-    archive.deck = {{"lineId", "01J00000000000000000000000"}, {"title", "Колода"}, {"versionLabel", "1.0"},
-                    {"language", "ru"}};
+    archive.deck = {
+        {"lineId", "01J00000000000000000000000"}, {"title", "Колода"}, {"versionLabel", "1.0"}, {"language", "ru"}};
     archive.cards = {{"first", "ready", sample_card("Первая", "second", "shared-1")},
                      {"second", std::nullopt, sample_card("Вторая", "first", "shared-2")}};
     archive.assets = {{"shared-1", "first", "", 0, 0, png()}, {"shared-2", "second", "", 0, 0, png()}};
-    archive.routes = {{{"key", "default"}, {"title", "Все карточки"}, {"isDefault", true},
-                       {"cards", Json::array({"first", "second"})}, {"sections", Json::array()}},
-                      {{"key", "short"}, {"title", "Кратко"}, {"quizPolicy", "required"},
-                       {"sections", Json::array({{{"key", "one"}, {"title", "Раздел"},
-                                                  {"cards", Json::array({"second"})}}})}}};
+    archive.routes = {
+        {{"key", "default"},
+         {"title", "Все карточки"},
+         {"isDefault", true},
+         {"cards", Json::array({"first", "second"})},
+         {"sections", Json::array()}},
+        {{"key", "short"},
+         {"title", "Кратко"},
+         {"quizPolicy", "required"},
+         {"sections", Json::array({{{"key", "one"}, {"title", "Раздел"}, {"cards", Json::array({"second"})}}})}}};
     archive.publication = {{"seoTitle", "Колода"}, {"previewCardKeys", Json::array({"first"})}};
     archive.source = {{"appVersion", "0.3.10"}};
     return archive;

@@ -101,7 +101,8 @@ struct Hand {
         const char* folder = std::getenv("SORVELA_SCREENSHOTS");
         if (!folder) return;
         GdkWindow* root = gdk_get_default_root_window();
-        GdkPixbuf* pixels = gdk_pixbuf_get_from_window(root, 0, 0, gdk_window_get_width(root), gdk_window_get_height(root));
+        GdkPixbuf* pixels =
+            gdk_pixbuf_get_from_window(root, 0, 0, gdk_window_get_width(root), gdk_window_get_height(root));
         gdk_pixbuf_save(pixels, (std::string(folder) + "/" + name + ".png").c_str(), "png", nullptr, nullptr);
         g_object_unref(pixels);
     }
@@ -153,21 +154,21 @@ TEST(IncidentDialog, KeepsAReportUntilItWasSent) {
     const fs::path draft = incident::draft_path(data, report);
     session::transport::use_server({"https://127.0.0.1:1", server.server.certificates});
 
-    const auto choice = present(
-        data, report, {.restore = "Копия сделана вчера.", .go_on = true},
-        {{"Посмотреть данные",
-          [&](const Hand& hand) {
-              gtk_entry_set_text(GTK_ENTRY(hand.comment()), "Открывал колоду");
-              gtk_expander_set_expanded(GTK_EXPANDER(hand.only<GtkExpander>(GTK_TYPE_EXPANDER)), true);
-          }},
-         {"", [&](const Hand& hand) { hand.picture("incident-new"); }},
-         {"", [&](const Hand& hand) { hand.press("Отправить отчёт"); }},
-         {"Черновик сохранён", [&](const Hand& hand) {
-              hand.picture("incident-failed");
-              EXPECT_TRUE(fs::exists(draft));
-              EXPECT_FALSE(gtk_editable_get_editable(GTK_EDITABLE(hand.comment())));
-              hand.press("Закрыть");
-          }}});
+    const auto choice =
+        present(data, report, {.restore = "Копия сделана вчера.", .go_on = true},
+                {{"Посмотреть данные",
+                  [&](const Hand& hand) {
+                      gtk_entry_set_text(GTK_ENTRY(hand.comment()), "Открывал колоду");
+                      gtk_expander_set_expanded(GTK_EXPANDER(hand.only<GtkExpander>(GTK_TYPE_EXPANDER)), true);
+                  }},
+                 {"", [&](const Hand& hand) { hand.picture("incident-new"); }},
+                 {"", [&](const Hand& hand) { hand.press("Отправить отчёт"); }},
+                 {"Черновик сохранён", [&](const Hand& hand) {
+                      hand.picture("incident-failed");
+                      EXPECT_TRUE(fs::exists(draft));
+                      EXPECT_FALSE(gtk_editable_get_editable(GTK_EDITABLE(hand.comment())));
+                      hand.press("Закрыть");
+                  }}});
     EXPECT_EQ(choice, incident::Choice::Close);
 
     // The next time it is among the drafts, with its comment.
@@ -201,10 +202,13 @@ TEST(IncidentDialog, RestoresOnlyWhenAskedTwice) {
     const incident::Offers offers{.restore = "Копия сделана вчера.", .go_on = true};
     const auto press = [](const char* button) { return [button](const Hand& hand) { hand.press(button); }; };
     const Step ask{"Продолжить запуск", press("Восстановить копию…")};
-    EXPECT_EQ(present(data, report, offers, {ask, {"Копия сделана вчера.", [](const Hand& hand) {
-                                                       hand.picture("incident-restore");
-                                                       hand.press("Восстановить копию");
-                                                   }}}),
+    EXPECT_EQ(present(data, report, offers,
+                      {ask,
+                       {"Копия сделана вчера.",
+                        [](const Hand& hand) {
+                            hand.picture("incident-restore");
+                            hand.press("Восстановить копию");
+                        }}}),
               incident::Choice::Restore);
     EXPECT_EQ(present(data, report, offers,
                       {ask, {"Копия сделана вчера.", press("Отмена")}, {"", press("Продолжить запуск")}}),

@@ -41,12 +41,14 @@ TEST(IncidentReport, AcceptsOnlyWhatItsSchemaKnows) {
         return result;
     };
     EXPECT_TRUE(report.with_comment(repeated("😀", 1000)));
-    EXPECT_EQ(report.with_comment(repeated("я", 1001)).error(), "Размер отчёта превышает 8 КиБ. Сократите комментарий.");
+    EXPECT_EQ(report.with_comment(repeated("я", 1001)).error(),
+              "Размер отчёта превышает 8 КиБ. Сократите комментарий.");
     EXPECT_EQ(report.with_comment("a")->with_comment("")->json(), base);
     // Few enough characters, too many bytes: each takes six.
     Json eventful = base;
-    const Json event = test::json("{'operation':'archive_import','screen':'content.catalog.collection.introduction',"
-                                  "'phase':'read_local','result':'cancelled','code':'storage_unavailable','ageMs':1,'durationMs':2147483647}");
+    const Json event = test::json(
+        "{'operation':'archive_import','screen':'content.catalog.collection.introduction',"
+        "'phase':'read_local','result':'cancelled','code':'storage_unavailable','ageMs':1,'durationMs':2147483647}");
     eventful.set("events", Json::Array(12, event));
     EXPECT_FALSE(Input::try_from(eventful)->with_comment(std::string(1000, '\1')));
     EXPECT_TRUE(Input::try_from(eventful)->with_comment(std::string(1000, 'a')));

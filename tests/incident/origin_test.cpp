@@ -8,14 +8,10 @@ namespace {
 
 TEST(IncidentOrigin, ReadsTheSystemVersion) {
     const std::pair<const char*, const char*> cases[] = {
-        {"NAME=x\nVERSION_ID=\"12\"\nA=1", "12"},
-        {"VERSION_ID=24.04\r\n", "24.04"},
-        {"VERSION_ID=7\nVERSION_ID=8\n", "7"},
-        {"VERSION_ID='12'", ""},
-        {"VERSION_ID=sid\nVERSION_ID=8", ""},
-        {"VERSION_ID=1 2", ""},
-        {"VERSION_ID=1234567890123456789012345", ""},
-        {"NAME=x", ""},
+        {"NAME=x\nVERSION_ID=\"12\"\nA=1", "12"},     {"VERSION_ID=24.04\r\n", "24.04"},
+        {"VERSION_ID=7\nVERSION_ID=8\n", "7"},        {"VERSION_ID='12'", ""},
+        {"VERSION_ID=sid\nVERSION_ID=8", ""},         {"VERSION_ID=1 2", ""},
+        {"VERSION_ID=1234567890123456789012345", ""}, {"NAME=x", ""},
     };
     for (const auto& [text, version] : cases) EXPECT_EQ(incident::os_version(text).value_or(""), version) << text;
 }

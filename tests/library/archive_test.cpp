@@ -18,8 +18,8 @@ using test::Editor;
 using test::must;
 
 Archive exported(Editor& editor, const std::string& deck_id) {
-    const auto file = library::archive::write(editor.workspace(), deck_id,
-                                              deck_archive::container::File(std::tmpfile()));
+    const auto file =
+        library::archive::write(editor.workspace(), deck_id, deck_archive::container::File(std::tmpfile()));
     if (!file) throw std::runtime_error(std::string(file.error().presentation().message));
     return Archive::read(deck_archive::read_back(*file)).value();
 }
@@ -93,8 +93,8 @@ TEST(DeckArchive, ExportsAfterACardOfARouteWasDeleted) {
 TEST(DeckArchive, TellsWhyADeckCantBeExported) {
     Editor editor;
     const auto refusal = [&](const std::string& deck_id) {
-        const auto file = library::archive::write(editor.workspace(), deck_id,
-                                                  deck_archive::container::File(std::tmpfile()));
+        const auto file =
+            library::archive::write(editor.workspace(), deck_id, deck_archive::container::File(std::tmpfile()));
         return file ? "" : std::string(file.error().presentation().message);
     };
     editor.edit(Editor::deck(test::id("D01")));
@@ -151,11 +151,14 @@ TEST(DeckArchive, InstallsTheBuiltInDeckUntilItIsExcluded) {
     archive.deck.set("lineId", library::INSTALLER_DECK_ID);
     const std::string bytes = *deck_archive::written(archive);
     const std::string webp = "UklGRgAAAABXRUJQ";
-    const Json image{{"hash", store::fingerprint(std::string("RIFF\0\0\0\0WEBP", 12))}, {"base64", webp},
-                     {"width", 2}, {"height", 1}};
+    const Json image{{"hash", store::fingerprint(std::string("RIFF\0\0\0\0WEBP", 12))},
+                     {"base64", webp},
+                     {"width", 2},
+                     {"height", 1}};
     const std::string thumbnails = Json{{"archiveHash", store::fingerprint(bytes)},
                                         {"cover", image},
-                                        {"cards", Json{{"first", image}, {"second", image}}}}.dump();
+                                        {"cards", Json{{"first", image}, {"second", image}}}}
+                                       .dump();
     const auto start = [&] {
         must(library::onboarding::install(editor.workspace(), bytes, thumbnails));
         return editor.integer("SELECT count(*) FROM local_thumbnails");

@@ -36,9 +36,9 @@ Step step(int number) {
     const std::string card_id = numbered("01ARZ3NDEKTSV4RRFF%08d", card);
     const std::string operation = numbered("00000000-0000-4000-8000-%012d", number);
     if (number % 2 == 1) return {operation, Editor::card(card_id, deck_id, 1, "Лёд", {"image"})};
-    return {operation, Editor::upload(Editor::card(card_id, deck_id, 0, "Вода", {"image"}), "image",
-                                      numbered("01ARZ3NDEKTSV4RRFG%08d", card),
-                                      "iVBORw0KGgo" + numbered("%05d", card))};
+    return {operation,
+            Editor::upload(Editor::card(card_id, deck_id, 0, "Вода", {"image"}), "image",
+                           numbered("01ARZ3NDEKTSV4RRFG%08d", card), "iVBORw0KGgo" + numbered("%05d", card))};
 }
 
 // Edits until it is killed, and reports each answered edit.
@@ -112,7 +112,7 @@ TEST(Crash, LosesNoAnsweredEdit) {
             ++files;
         }
         EXPECT_EQ(std::count_if(std::filesystem::directory_iterator(library.images()), {},
-                                        [](const auto& entry) { return entry.is_regular_file(); }),
+                                [](const auto& entry) { return entry.is_regular_file(); }),
                   files);
 
         const Step last = step(answered - 1);

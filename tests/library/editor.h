@@ -35,8 +35,13 @@ struct Editor : Profile {
         return {{"kind", "folder"}, {"action", action}, {"id", folder_id}, {"title", " Папка "}, {"parentId", parent}};
     }
     static Json deck(const std::string& deck_id, const std::string& action = "create", Json folder_id = nullptr) {
-        return {{"kind", "deck"}, {"action", action}, {"id", deck_id}, {"deckKind", "deck"}, {"lineId", deck_id},
-                {"title", "Колода"}, {"folderId", std::move(folder_id)}};
+        return {{"kind", "deck"},
+                {"action", action},
+                {"id", deck_id},
+                {"deckKind", "deck"},
+                {"lineId", deck_id},
+                {"title", "Колода"},
+                {"folderId", std::move(folder_id)}};
     }
     static Json selection(const std::string& deck_id, const std::string& action, Json::Array cards) {
         Json change = deck(deck_id, action);
@@ -48,8 +53,12 @@ struct Editor : Profile {
                       const std::string& card_id) {
         Json item{{"id", id("TM1")}, {"cardId", card_id}};
         Json section{{"id", id("SE1")}, {"title", "Раздел"}, {"items", Json::array({item})}};
-        return {{"kind", "route"}, {"action", action}, {"id", route_id}, {"deckId", deck_id},
-                {"structure", Json{{"title", "Маршрут"}, {"sections", Json::array({section})},
+        return {{"kind", "route"},
+                {"action", action},
+                {"id", route_id},
+                {"deckId", deck_id},
+                {"structure", Json{{"title", "Маршрут"},
+                                   {"sections", Json::array({section})},
                                    {"unsectionedItems", Json::array({Json{{"id", id("TM2")}, {"cardId", card_id}}})}}}};
     }
     static Json removal(const std::string& kind, const std::string& entity) {
@@ -59,8 +68,9 @@ struct Editor : Profile {
     static Json card(const std::string& card_id, const std::string& deck_id, std::int64_t expected_revision,
                      const std::string& title = "Карточка", std::initializer_list<const char*> images = {}) {
         Json assets = Json::array();
-        Json nodes = Json::array(
-            {Json{{"id", "text"}, {"type", "text"}, {"content", Json{{"format", "html"}, {"html", "<p>" + title + "</p>"}}}}});
+        Json nodes = Json::array({Json{{"id", "text"},
+                                       {"type", "text"},
+                                       {"content", Json{{"format", "html"}, {"html", "<p>" + title + "</p>"}}}}});
         for (const char* handle : images) {
             assets.push_back(Json{{"id", handle}, {"mimeType", "image/png"}, {"url", "blob:1"}, {"file", 1}});
             nodes.push_back(Json{{"id", handle}, {"type", "image"}, {"assetId", handle}, {"previewUrl", "blob:1"}});
@@ -72,7 +82,8 @@ struct Editor : Profile {
                 {"bundle", Json{{"deckId", deck_id},
                                 {"title", title},
                                 {"meta", Json{{"tags", Json::array({"Общий  Тег"})}}},
-                                {"document", Json{{"schemaVersion", 2}, {"card", Json{{"orientation", "portrait"}}},
+                                {"document", Json{{"schemaVersion", 2},
+                                                  {"card", Json{{"orientation", "portrait"}}},
                                                   {"nodes", std::move(nodes)}}},
                                 {"assets", std::move(assets)},
                                 {"recallItems", Json::array()},
@@ -90,7 +101,8 @@ struct Editor : Profile {
     // Later edits are queued beside those that may have reached the server.
     void send_all() { run("UPDATE local_outbox SET frozen_envelope='{}'"); }
     Json queued(const std::string& entity) {
-        return must(Json::parse(text("SELECT payload FROM local_outbox WHERE entity_id=? ORDER BY sequence DESC", entity)));
+        return must(
+            Json::parse(text("SELECT payload FROM local_outbox WHERE entity_id=? ORDER BY sequence DESC", entity)));
     }
 };
 

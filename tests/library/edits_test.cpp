@@ -32,7 +32,8 @@ std::string everything(Editor& editor) {
         for (char& c : columns) c = c == '\'' ? '"' : c;
         for (std::size_t at; (at = columns.find("\",\"")) != std::string::npos;) columns.replace(at, 3, "','");
         all += must(tables.text(0)) + ": " +
-               editor.text("SELECT group_concat(" + columns + ",char(10)) FROM \"" + must(tables.text(0)) + "\"") + "\n";
+               editor.text("SELECT group_concat(" + columns + ",char(10)) FROM \"" + must(tables.text(0)) + "\"") +
+               "\n";
     }
     all += editor.text("SELECT group_concat(rowid||title||body) FROM local_card_search");
     std::set<std::string> files;
@@ -77,12 +78,11 @@ TEST(Edits, AnswerARepeatedOperationOnce) {
     Editor editor;
     editor.edit(Editor::deck(deck_id));
     const std::string operation = library::new_operation_id();
-    const Json change = Editor::upload(Editor::card(card_id, deck_id, 0, "Вода", {"image"}), "image", id("A01"),
-                                       png_base64('A'));
+    const Json change =
+        Editor::upload(Editor::card(card_id, deck_id, 0, "Вода", {"image"}), "image", id("A01"), png_base64('A'));
     const Json answer = editor.edit(change, operation);
     ASSERT_EQ(answer["localRevision"], Json(1));
-    EXPECT_EQ(answer["bundle"]["assets"].items()->front()["url"],
-              Json("data:image/png;base64," + png_base64('A')));
+    EXPECT_EQ(answer["bundle"]["assets"].items()->front()["url"], Json("data:image/png;base64," + png_base64('A')));
 
     const std::string before = everything(editor);
     editor.reopen();
@@ -110,7 +110,8 @@ TEST(Edits, SaveCardsWithTheirImages) {
     EXPECT_FALSE(payload["bundle"]["document"].dump().contains("previewUrl"));
 
     editor.send_all();
-    change = Editor::upload(Editor::card(card_id, deck_id, 1, "Лёд", {"new", "kept"}), "new", id("A03"), png_base64('C'));
+    change =
+        Editor::upload(Editor::card(card_id, deck_id, 1, "Лёд", {"new", "kept"}), "new", id("A03"), png_base64('C'));
     editor.who.earliest_time = 77;
     const Json updated = editor.edit(change);
     EXPECT_EQ(updated["previous"].dump(), R"({"tags":["Общий  Тег"],"title":"Вода"})");
@@ -179,7 +180,8 @@ TEST(Edits, RenameATagInTheWholeDeck) {
     EXPECT_TRUE(editor.edit(rename).is_null());
     EXPECT_EQ(editor.revision(), revision + 2);
 
-    const Json kept = must(Json::parse(editor.text("SELECT document FROM profile_work WHERE id LIKE 'editor-draft:%'")));
+    const Json kept =
+        must(Json::parse(editor.text("SELECT document FROM profile_work WHERE id LIKE 'editor-draft:%'")));
     EXPECT_EQ(kept["bundle"]["meta"]["tags"], Json::array({"Новый Тег"}));
     unsaved.set("bundle", kept["bundle"]);
     unsaved.set("expectedLocalRevision", kept["localRevision"]);
@@ -233,7 +235,8 @@ TEST(Edits, RefuseBadInputWithoutATrace) {
         {Editor::card(card_id, deck_id, 2), conflict},
         {Editor::card(card_id, id("D09"), 1), missing},
         {Editor::card(card_id, id("S01"), 1), forbidden},
-        {Editor::card(id("C09"), deck_id, 0), "Достигнут лимит рабочего пространства. Карточки: 2 из 2. Удалите ненужное или войдите в аккаунт."},
+        {Editor::card(id("C09"), deck_id, 0),
+         "Достигнут лимит рабочего пространства. Карточки: 2 из 2. Удалите ненужное или войдите в аккаунт."},
         {bundle("meta", nullptr), "Документ карточки не поддерживается или слишком большой."},
         {bundle("document", std::string(262'144, 'x')), "Документ карточки не поддерживается или слишком большой."},
         {bundle("meta", Json{{"tags", Json::array({1})}}), "Некорректные теги карточки."},
@@ -246,9 +249,10 @@ TEST(Edits, RefuseBadInputWithoutATrace) {
         {Editor::upload(picture, "image", id("A01"), std::string(13'981'017, 'A')),
          "Размер изображения превышает 10 МБ."},
         // The image is stored, and then a rule that comes later refuses the card.
-        {Editor::upload(with(picture, "bundle", with(picture["bundle"], "assets",
-                                                     Json::array({picture["bundle"]["assets"].items()->front(),
-                                                                  Json{{"id", "lost"}, {"mimeType", "image/png"}}}))),
+        {Editor::upload(with(picture, "bundle",
+                             with(picture["bundle"], "assets",
+                                  Json::array({picture["bundle"]["assets"].items()->front(),
+                                               Json{{"id", "lost"}, {"mimeType", "image/png"}}}))),
                         "image", id("A01"), png_base64('A')),
          missing},
         {Editor::removal("route", id("R01")), forbidden},
@@ -308,7 +312,8 @@ TEST(Edits, CorrectARefusedRoute) {
               "create1,create0");
     EXPECT_EQ(editor.integer("SELECT count(*) FROM local_sync_replacements"), 1);
     EXPECT_EQ(editor.integer("SELECT count(*) FROM local_outbox_dependencies d JOIN local_outbox o"
-                             " ON o.sequence=d.depends_on AND o.entity_id=?", id("R01")),
+                             " ON o.sequence=d.depends_on AND o.entity_id=?",
+                             id("R01")),
               0);
 
     // Now the correction is being sent. The next edit must not take its place as well: the server would have the route

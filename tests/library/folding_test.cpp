@@ -19,7 +19,8 @@ std::int64_t images(Editor& editor) { return editor.integer("SELECT count(*) FRO
 
 Json with_image(std::int64_t revision, char shade) {
     Json change = Editor::card(card_id, deck_id, revision, "Карточка " + std::to_string(revision), {"picture"});
-    change.set("uploads", Json{{"picture", Json{{"assetId", id("P" + std::to_string(10 + shade - 'A'))}, {"base64", test::png_base64(shade)}}}});
+    change.set("uploads", Json{{"picture", Json{{"assetId", id("P" + std::to_string(10 + shade - 'A'))},
+                                                {"base64", test::png_base64(shade)}}}});
     return change;
 }
 Json linking(const std::string& card, std::int64_t revision, const std::string& target) {
@@ -30,7 +31,10 @@ Json asking(std::int64_t revision, const char* prompt) {
     Json bundle = change["bundle"];
     const Json answer{{"id", id("A01")}, {"text", "да"}, {"correct", true}};
     const Json other{{"id", id("A02")}, {"text", "нет"}, {"correct", false}};
-    bundle.set("quizzes", Json::array({Json{{"id", id("Q01")}, {"context", Json{{"kind", "card"}}}, {"prompt", prompt}, {"items", Json::array({answer, other})}}}));
+    bundle.set("quizzes", Json::array({Json{{"id", id("Q01")},
+                                            {"context", Json{{"kind", "card"}}},
+                                            {"prompt", prompt},
+                                            {"items", Json::array({answer, other})}}}));
     change.set("bundle", std::move(bundle));
     return change;
 }

@@ -97,9 +97,9 @@ TEST(ExportPermission, HoldsForOneDeckAndAtMostADayOfTheBootClock) {
     EXPECT_EQ(until(good, {"boot", 50 + 86'400, 5000 + 86'400}), 0U);
     EXPECT_EQ(until(good, {"boot", 50, 5000 - 121}), 0U);
     EXPECT_EQ(until(good, {"next boot", 50, 5000}), 0U);
-    for (const char* change : {"{'audience': 'x'}", "{'version': 2}", "{'capability': 'x'}", "{'user_id': 'x'}",
-                               "{'workspace_id': 'x'}", "{'device_id': 'x'}", "{'expires_at': 87401}",
-                               "{'expires_at': 1000}", "{'issued_at': null}"}) {
+    for (const char* change :
+         {"{'audience': 'x'}", "{'version': 2}", "{'capability': 'x'}", "{'user_id': 'x'}", "{'workspace_id': 'x'}",
+          "{'device_id': 'x'}", "{'expires_at': 87401}", "{'expires_at': 1000}", "{'issued_at': null}"}) {
         Json changed = good;
         const Json members = test::json(change);
         for (const auto& [name, value] : *members.members()) changed.set(name, value);

@@ -132,7 +132,8 @@ TEST_F(Device, EnforcesTheLimitsWithoutAnAccount) {
     };
     const auto refused = create();
     ASSERT_FALSE(refused);
-    EXPECT_EQ(session::UiError::from(refused.error()).message, "Достигнут лимит рабочего пространства. Карточки: 200 из 200. Удалите ненужное или войдите в аккаунт.");
+    EXPECT_EQ(session::UiError::from(refused.error()).message,
+              "Достигнут лимит рабочего пространства. Карточки: 200 из 200. Удалите ненужное или войдите в аккаунт.");
     EXPECT_EQ(answer("['snapshot']")["revision"], Json(0));
     run("DELETE FROM local_cards WHERE id='1'");
     test::must(create());

@@ -8,8 +8,8 @@
 namespace {
 
 using session::SessionError;
-using test::TestServer;
 using session::transport::Transport;
+using test::TestServer;
 
 std::string outcome(const session::Result<Json>& result) {
     if (result) return result->dump();
@@ -53,7 +53,8 @@ TEST(Transport, SendsWhatTheServerExpectsAndReadsItsAnswers) {
     };
     for (const auto& [answer, expected] : cases) {
         const std::string found = outcome(send(Json{{"answer", test::json(answer)}}));
-        EXPECT_EQ(expected == "unavailable" || found.size() < 100 ? found : "a long answer", expected) << answer.substr(0, 80);
+        EXPECT_EQ(expected == "unavailable" || found.size() < 100 ? found : "a long answer", expected)
+            << answer.substr(0, 80);
     }
 }
 

@@ -39,17 +39,17 @@ constexpr const char* exported_at = "2026-01-01T00:00:00Z";
 
 const char* describe(const Error& error) {
     switch (error.kind) {
-        case Error::ReadFailed: return "the archive can't be read back";
-        case Error::SizeLimit: return "too large, or too many cards or images";
-        case Error::InvalidPaths: return "invalid paths";
-        case Error::ChecksumMismatch: return "checksum mismatch";
-        case Error::InvalidMetadata: return "invalid deck or publication metadata";
-        case Error::UnsupportedFormat: return "unsupported format";
-        case Error::InvalidCard: return "invalid card";
-        case Error::InvalidImage: return "invalid image";
-        case Error::BrokenLinks: return "a link names an unknown card";
-        case Error::InvalidRoute: return "invalid route";
-        case Error::Io: return "can't write the file";
+    case Error::ReadFailed: return "the archive can't be read back";
+    case Error::SizeLimit: return "too large, or too many cards or images";
+    case Error::InvalidPaths: return "invalid paths";
+    case Error::ChecksumMismatch: return "checksum mismatch";
+    case Error::InvalidMetadata: return "invalid deck or publication metadata";
+    case Error::UnsupportedFormat: return "unsupported format";
+    case Error::InvalidCard: return "invalid card";
+    case Error::InvalidImage: return "invalid image";
+    case Error::BrokenLinks: return "a link names an unknown card";
+    case Error::InvalidRoute: return "invalid route";
+    case Error::Io: return "can't write the file";
     }
     return "unknown error";
 }

@@ -34,13 +34,13 @@ std::string key_or(const Json& value, std::string_view fallback) {
 }
 
 // A library holds more than a deck file can carry. Whoever wants a copy has to know what to change.
-const LibraryError title_unfit = LibraryError::invalid(
-    "Колоду нельзя сохранить в файл: её название должно содержать от 2 до 160 символов.");
+const LibraryError title_unfit =
+    LibraryError::invalid("Колоду нельзя сохранить в файл: её название должно содержать от 2 до 160 символов.");
 const LibraryError empty_deck = LibraryError::invalid("В колоде нет карточек.");
 const LibraryError too_many_cards = LibraryError::invalid(
     "Колоду нельзя сохранить в файл: в него помещается до 300 карточек. Разделите колоду на несколько.");
-const LibraryError description_unfit = LibraryError::invalid(
-    "Колоду нельзя сохранить в файл: её описание длиннее 2000 символов. Сократите описание.");
+const LibraryError description_unfit =
+    LibraryError::invalid("Колоду нельзя сохранить в файл: её описание длиннее 2000 символов. Сократите описание.");
 const LibraryError card_unfit = LibraryError::invalid(
     "Колоду нельзя сохранить в файл: в одной из карточек есть слишком длинный текст, пустая диаграмма или таблица"
     " больше 8 столбцов или 40 строк.");
@@ -64,7 +64,8 @@ Json first_string(std::initializer_list<const Json*> values) {
 const Json& find_by(const Json& list, std::string_view key, std::string_view value) {
     static const Json none;
     if (!list.items()) return none;
-    const auto found = std::ranges::find(*list.items(), value, [&](const Json& element) { return element[key].text(); });
+    const auto found =
+        std::ranges::find(*list.items(), value, [&](const Json& element) { return element[key].text(); });
     return found == list.items()->end() ? none : *found;
 }
 
@@ -97,8 +98,10 @@ public:
 
     Result<Archive> run(const std::string& user_id, const std::string& workspace_id) {
         TRY_LET(const Json deck, exportable_deck());
-        TRY_LET(const Json catalog, json_or_null(connection_,
-            "SELECT metadata FROM local_library_catalog_visible WHERE scope=? AND deck_id=?", scope_, deck_id_));
+        TRY_LET(const Json catalog,
+                json_or_null(connection_,
+                             "SELECT metadata FROM local_library_catalog_visible WHERE scope=? AND deck_id=?", scope_,
+                             deck_id_));
         TRY_LET(const Json server_deck, shadow(connection_, scope_, "deck", deck_id_));
         TRY_LET(record_, archive::metadata(connection_, user_id, workspace_id, deck_id_));
 
@@ -121,12 +124,13 @@ public:
 private:
     // Selections, the built-in deck and what is not fully on this device can't be exported.
     Result<Json> exportable_deck() {
-        TRY_LET(Json deck, json_or_null(connection_,
-            "SELECT json_object('lineId',d.line_id,'title',d.title,'description',d.description,"
-            "'coverCardId',d.cover_card_id) FROM local_decks d"
-            " WHERE d.scope=? AND d.id=? AND d.kind='deck' AND d.installer_digest IS NULL"
-            " AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE,
-            scope_, deck_id_));
+        TRY_LET(Json deck,
+                json_or_null(connection_,
+                             "SELECT json_object('lineId',d.line_id,'title',d.title,'description',d.description,"
+                             "'coverCardId',d.cover_card_id) FROM local_decks d"
+                             " WHERE d.scope=? AND d.id=? AND d.kind='deck' AND d.installer_digest IS NULL"
+                             " AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE,
+                             scope_, deck_id_));
         if (deck.is_null()) return std::unexpected(LibraryError::Missing);
         return deck;
     }
@@ -141,23 +145,23 @@ private:
             described.set("versionLabel", first_string({&server_deck["sourceVersion"], &catalog["source_version_label"],
                                                         &catalog["version_label"]}));
         }
-        for (const auto& [key, catalog_key] : {std::pair("fullDescription", "full_description"),
-                                               std::pair("learningOutcomes", "learning_outcomes"),
-                                               std::pair("requirements", "requirements"),
-                                               std::pair("aiDescription", "ai_description")}) {
+        for (const auto& [key, catalog_key] :
+             {std::pair("fullDescription", "full_description"), std::pair("learningOutcomes", "learning_outcomes"),
+              std::pair("requirements", "requirements"), std::pair("aiDescription", "ai_description")}) {
             if (described[key].is_null() && !catalog[catalog_key].is_null()) described.set(key, catalog[catalog_key]);
         }
         return described;
     }
 
     Result<void> name_cards() {
-        TRY_LET(const auto cards, rows(connection_,
-            "SELECT json_array(c.id,c.card_key) FROM local_cards c LEFT JOIN local_server_shadows s"
-            " ON s.scope=c.scope AND s.entity_kind='card' AND s.entity_id=c.id"
-            " WHERE c.scope=? AND c.deck_id=? AND NOT " CARD_DELETED
-            " ORDER BY json_extract(s.canonical_json,'$.data.sortOrder') IS NULL,"
-            "json_extract(s.canonical_json,'$.data.sortOrder'),c.created_at,c.id",
-            scope_, deck_id_));
+        TRY_LET(const auto cards,
+                rows(connection_,
+                     "SELECT json_array(c.id,c.card_key) FROM local_cards c LEFT JOIN local_server_shadows s"
+                     " ON s.scope=c.scope AND s.entity_kind='card' AND s.entity_id=c.id"
+                     " WHERE c.scope=? AND c.deck_id=? AND NOT " CARD_DELETED
+                     " ORDER BY json_extract(s.canonical_json,'$.data.sortOrder') IS NULL,"
+                     "json_extract(s.canonical_json,'$.data.sortOrder'),c.created_at,c.id",
+                     scope_, deck_id_));
         std::set<std::string> taken;
         for (const Json& card : cards) {
             const std::string id(card.items()->front().text());
@@ -288,10 +292,12 @@ private:
 
     Result<void> add_routes() {
         TRY_LET(const Json downloaded, downloads::default_route(connection_, scope_, deck_id_));
-        TRY_LET(const auto routes, rows(connection_,
-            "SELECT json_object('id',id,'structure',json(structure)) FROM local_routes WHERE scope=? AND deck_id=?"
-            " ORDER BY id",
-            scope_, deck_id_));
+        TRY_LET(
+            const auto routes,
+            rows(connection_,
+                 "SELECT json_object('id',id,'structure',json(structure)) FROM local_routes WHERE scope=? AND deck_id=?"
+                 " ORDER BY id",
+                 scope_, deck_id_));
         const auto is_default = [](const Json& route) { return route["structure"]["isDefault"] == Json(true); };
         if (downloaded.is_object() && std::ranges::none_of(routes, is_default)) {
             archive_.routes.push_back(route(downloaded, true));

@@ -31,9 +31,9 @@ struct Membership {
 Result<std::vector<Membership>> foreign_memberships(sql::Connection& connection, std::int64_t scope,
                                                     const std::string& deck_id) {
     TRY_LET(auto rows, connection.query(
-        "SELECT r.deck_id, r.card_id, r.position FROM local_card_refs r JOIN local_cards c"
-        " ON c.scope=r.scope AND c.id=r.card_id WHERE r.scope=? AND c.deck_id=?2 AND r.deck_id!=?2",
-        scope, deck_id));
+                           "SELECT r.deck_id, r.card_id, r.position FROM local_card_refs r JOIN local_cards c"
+                           " ON c.scope=r.scope AND c.id=r.card_id WHERE r.scope=? AND c.deck_id=?2 AND r.deck_id!=?2",
+                           scope, deck_id));
     std::vector<Membership> memberships;
     while (true) {
         TRY_LET(const bool row, rows.step());
@@ -48,25 +48,27 @@ Result<std::vector<Membership>> foreign_memberships(sql::Connection& connection,
 
 // The deck of the same line and version that this library already has or could download; null when there is none.
 Result<Json> duplicate(sql::Connection& connection, const Context& context, std::int64_t scope, const Json& deck) {
-    TRY_LET(auto decks, rows(connection,
-        "SELECT json_object('deck_id',d.id,'title',d.title,'version_label',coalesce("
-        "(SELECT json_extract(w.document,'$.deck.versionLabel') FROM profile_work w"
-        " WHERE w.user_id=?2 AND w.workspace_id=?3 AND w.id='material-archive:'||d.id),"
-        "(SELECT json_extract(s.canonical_json,'$.data.archive.versionLabel') FROM local_server_shadows s"
-        " WHERE s.scope=d.scope AND s.entity_kind='deck' AND s.entity_id=d.id),"
-        "(SELECT coalesce(json_extract(c.metadata,'$.source_version_label'),json_extract(c.metadata,'$.version_label'))"
-        " FROM local_library_catalog_visible c WHERE c.scope=d.scope AND c.deck_id=d.id)))"
-        " FROM local_decks d WHERE d.scope=?1 AND d.kind='deck' AND d.line_id=?4 COLLATE NOCASE"
-        " UNION ALL SELECT json_object('deck_id',c.deck_id,'title',json_extract(c.metadata,'$.title'),"
-        "'version_label',coalesce(json_extract(c.metadata,'$.source_version_label'),"
-        "json_extract(c.metadata,'$.version_label')))"
-        " FROM local_library_catalog_visible c WHERE c.scope=?1"
-        " AND json_extract(c.metadata,'$.line_id')=?4 COLLATE NOCASE"
-        " AND NOT EXISTS(SELECT 1 FROM local_decks d WHERE d.scope=c.scope AND d.id=c.deck_id)",
-        scope, context.user_id, context.workspace_id, deck["lineId"].text()));
-    const auto same = std::ranges::find_if(decks, [&](const Json& found) {
-        return found["version_label"] == deck["versionLabel"];
-    });
+    TRY_LET(
+        auto decks,
+        rows(
+            connection,
+            "SELECT json_object('deck_id',d.id,'title',d.title,'version_label',coalesce("
+            "(SELECT json_extract(w.document,'$.deck.versionLabel') FROM profile_work w"
+            " WHERE w.user_id=?2 AND w.workspace_id=?3 AND w.id='material-archive:'||d.id),"
+            "(SELECT json_extract(s.canonical_json,'$.data.archive.versionLabel') FROM local_server_shadows s"
+            " WHERE s.scope=d.scope AND s.entity_kind='deck' AND s.entity_id=d.id),"
+            "(SELECT coalesce(json_extract(c.metadata,'$.source_version_label'),json_extract(c.metadata,'$.version_label'))"
+            " FROM local_library_catalog_visible c WHERE c.scope=d.scope AND c.deck_id=d.id)))"
+            " FROM local_decks d WHERE d.scope=?1 AND d.kind='deck' AND d.line_id=?4 COLLATE NOCASE"
+            " UNION ALL SELECT json_object('deck_id',c.deck_id,'title',json_extract(c.metadata,'$.title'),"
+            "'version_label',coalesce(json_extract(c.metadata,'$.source_version_label'),"
+            "json_extract(c.metadata,'$.version_label')))"
+            " FROM local_library_catalog_visible c WHERE c.scope=?1"
+            " AND json_extract(c.metadata,'$.line_id')=?4 COLLATE NOCASE"
+            " AND NOT EXISTS(SELECT 1 FROM local_decks d WHERE d.scope=c.scope AND d.id=c.deck_id)",
+            scope, context.user_id, context.workspace_id, deck["lineId"].text()));
+    const auto same =
+        std::ranges::find_if(decks, [&](const Json& found) { return found["version_label"] == deck["versionLabel"]; });
     if (same == decks.end()) return Json();
     return std::move(*same);
 }
@@ -74,10 +76,7 @@ Result<Json> duplicate(sql::Connection& connection, const Context& context, std:
 class Import {
 public:
     Import(sql::Transaction& transaction, const Workspace& workspace, const Archive& archive, bool installer)
-        : transaction_(transaction),
-          workspace_(workspace),
-          archive_(archive),
-          installer_(installer),
+        : transaction_(transaction), workspace_(workspace), archive_(archive), installer_(installer),
           deck_id_(installer ? INSTALLER_DECK_ID : new_id()) {
         for (const ArchiveAsset& asset : archive.assets) assets_.emplace(asset.key, &asset);
     }
@@ -109,9 +108,7 @@ public:
 private:
     std::string new_id() const { return archive::id_at(workspace_.context.current_time); }
 
-    Result<Json> edit(Json change) {
-        return edit_in(transaction_, workspace_, new_operation_id(), std::move(change));
-    }
+    Result<Json> edit(Json change) { return edit_in(transaction_, workspace_, new_operation_id(), std::move(change)); }
 
     static bool is_default(const Json& route) {
         return route["isDefault"] == Json(true) || route["key"].text() == "default";
@@ -136,9 +133,8 @@ private:
             const auto card = card_ids_.find(key.text());
             if (card != card_ids_.end()) preview_.push_back(card->second);
         }
-        const auto cover = std::ranges::find_if(archive_.cards, [](const ArchiveCard& card) {
-            return card.payload["isCoverCard"] == Json(true);
-        });
+        const auto cover = std::ranges::find_if(
+            archive_.cards, [](const ArchiveCard& card) { return card.payload["isCoverCard"] == Json(true); });
         cover_ = (cover == archive_.cards.end() ? archive_.cards.front() : *cover).key;
     }
 
@@ -232,8 +228,8 @@ private:
                                           {"uploads", std::move(images.uploads)},
                                           {"expectedLocalRevision", 0}}));
         if (card.quality_status || !images.asset_ids.empty()) {
-            card_records_.set(card.key, {{"assetKeys", std::move(images.archive_keys)},
-                                         {"qualityStatus", card.quality_status}});
+            card_records_.set(card.key,
+                              {{"assetKeys", std::move(images.archive_keys)}, {"qualityStatus", card.quality_status}});
         }
         if (!links.empty()) {
             bundle.set("document", std::move(linked));
@@ -371,8 +367,9 @@ Result<Json> archive::import(const Workspace& target, const Archive& archive,
         TRY(seal_installer_deck(transaction, scope, import.deck_id(), *installer_digest));
         // A new build's cards are the old ones to the learner, so they stay in the learner's selections.
         for (const Membership& member : memberships) {
-            TRY(transaction->run("INSERT INTO local_card_refs SELECT scope,?,id,? FROM local_cards WHERE scope=? AND id=?",
-                                 member.deck_id, member.position, scope, member.card_id));
+            TRY(transaction->run(
+                "INSERT INTO local_card_refs SELECT scope,?,id,? FROM local_cards WHERE scope=? AND id=?",
+                member.deck_id, member.position, scope, member.card_id));
         }
     }
     TRY(transaction.commit());
@@ -392,15 +389,16 @@ namespace archive {
 
 Result<void> drop_onboarding(sql::Transaction& transaction, const Context& context, std::int64_t scope,
                              const std::string& deck_id) {
-    TRY_LET(const auto installed, transaction->first_integer(
-        "SELECT EXISTS(SELECT 1 FROM local_decks WHERE scope=? AND id=? AND installer_digest IS NOT NULL)", scope,
-        deck_id));
+    TRY_LET(const auto installed,
+            transaction->first_integer(
+                "SELECT EXISTS(SELECT 1 FROM local_decks WHERE scope=? AND id=? AND installer_digest IS NOT NULL)",
+                scope, deck_id));
     if (installed != 1) return {};
     // Remembered before the deck takes its cards along.
     TRY_LET(const auto assets, rows(transaction.connection(),
-        "SELECT DISTINCT json_quote(r.asset_id) FROM local_card_assets r JOIN local_cards c"
-        " ON c.scope=r.scope AND c.id=r.card_id WHERE c.scope=? AND c.deck_id=?",
-        scope, deck_id));
+                                    "SELECT DISTINCT json_quote(r.asset_id) FROM local_card_assets r JOIN local_cards c"
+                                    " ON c.scope=r.scope AND c.id=r.card_id WHERE c.scope=? AND c.deck_id=?",
+                                    scope, deck_id));
     TRY(transaction->run(
         "DELETE FROM local_thumbnails WHERE scope=?1 AND ((kind='deck' AND entity_id=?2) OR (kind='card'"
         " AND entity_id IN (SELECT id FROM local_cards WHERE scope=?1 AND deck_id=?2)))",

@@ -4,9 +4,9 @@ namespace library::archive {
 
 Result<Json> metadata(sql::Connection& connection, const std::string& user_id, const std::string& workspace_id,
                       const std::string& deck_id) {
-    TRY_LET(const auto document, connection.first_text(
-        "SELECT document FROM profile_work WHERE user_id=? AND workspace_id=? AND id=?", user_id, workspace_id,
-        "material-archive:" + deck_id));
+    TRY_LET(const auto document,
+            connection.first_text("SELECT document FROM profile_work WHERE user_id=? AND workspace_id=? AND id=?",
+                                  user_id, workspace_id, "material-archive:" + deck_id));
     if (!document) return Json();
     TRY_LET(Json record, Json::parse(*document));
     return record;

@@ -51,8 +51,8 @@ Result<std::optional<std::string>> resolve_opening(sql::Connection& connection, 
 }
 
 // The recall item that was rated.
-Result<std::optional<std::string>> resolve_rating(sql::Connection& connection, std::int64_t scope,
-                                                  const Json& bindings, Json& payload) {
+Result<std::optional<std::string>> resolve_rating(sql::Connection& connection, std::int64_t scope, const Json& bindings,
+                                                  Json& payload) {
     const Json question = payload["_question"];
     payload.erase("_fromDeckId");
     payload.erase("_question");

@@ -26,7 +26,8 @@ constexpr std::string_view mapping_failure = R"({"code":"local_learning_mapping_
 std::string text(const Json& value) { return std::string(value.text()); }
 
 // Queues an import, and ends it at once when it has no counterpart on the server.
-Result<std::int64_t> insert(sql::Transaction& transaction, std::int64_t scope, queue::Operation operation, bool mapped) {
+Result<std::int64_t> insert(sql::Transaction& transaction, std::int64_t scope, queue::Operation operation,
+                            bool mapped) {
     operation.action = "import";
     if (!mapped) operation.after.clear();
     TRY_LET(const std::int64_t sequence, queue::add(transaction, scope, operation));
@@ -108,15 +109,15 @@ std::string question_key(std::string_view deck, std::string_view item) {
 }
 
 Result<Questions> read_questions(sql::Connection& connection, std::int64_t scope) {
-    TRY_LET(auto row,
-            connection.query("SELECT DISTINCT c.deck_id,json_extract(item.value,'$.id'),c.id,"
-                             "json_extract(item.value,'$.clientKey'),c.card_save FROM ("
-                             "SELECT id,deck_id,bundle,(SELECT max(o.sequence) FROM local_outbox o "
-                             "WHERE o.scope=k.scope AND o.entity_kind='card' AND o.entity_id=k.id AND o.action!='delete' "
-                             "AND o.sync_retired=0) card_save FROM local_cards k WHERE k.scope=?) c,"
-                             "json_each(c.bundle,'$.recallItems') item "
-                             "WHERE c.card_save IS NOT NULL AND json_type(item.value,'$.id')='text'",
-                             scope));
+    TRY_LET(auto row, connection.query(
+                          "SELECT DISTINCT c.deck_id,json_extract(item.value,'$.id'),c.id,"
+                          "json_extract(item.value,'$.clientKey'),c.card_save FROM ("
+                          "SELECT id,deck_id,bundle,(SELECT max(o.sequence) FROM local_outbox o "
+                          "WHERE o.scope=k.scope AND o.entity_kind='card' AND o.entity_id=k.id AND o.action!='delete' "
+                          "AND o.sync_retired=0) card_save FROM local_cards k WHERE k.scope=?) c,"
+                          "json_each(c.bundle,'$.recallItems') item "
+                          "WHERE c.card_save IS NOT NULL AND json_type(item.value,'$.id')='text'",
+                          scope));
     Questions questions;
     while (true) {
         TRY_LET(const bool found, row.step());
@@ -145,8 +146,15 @@ Result<void> enqueue_reviews(sql::Transaction& transaction, std::int64_t from, s
     while (true) {
         TRY_LET(const bool found, row.step());
         if (!found) return {};
-        queue::Operation operation{.id = {}, .entity_kind = "review_event", .entity_id = {}, .action = {},
-                                   .request_hash = {}, .payload = {}, .receipt = {}, .server_revision = {}, .after = {}};
+        queue::Operation operation{.id = {},
+                                   .entity_kind = "review_event",
+                                   .entity_id = {},
+                                   .action = {},
+                                   .request_hash = {},
+                                   .payload = {},
+                                   .receipt = {},
+                                   .server_revision = {},
+                                   .after = {}};
         TRY_LET(operation.id, row.text(0));
         TRY_LET(operation.entity_id, row.text(1));
         TRY_LET(const std::string written, row.text(2));
@@ -180,20 +188,21 @@ Result<void> enqueue_reviews(sql::Transaction& transaction, std::int64_t from, s
 
 Result<void> archive_tests(sql::Connection& connection, std::int64_t from, std::int64_t to) {
     TRY(connection.run("INSERT INTO local_installation_test_history(scope,id,deck_id,route_id,test,commands) "
-                       "SELECT ?2,w.id,w.deck_id,w.route_id,w.test," COMMANDS("test_session")
-                       " FROM local_learning_test_work w WHERE w.scope=?1",
+                       "SELECT ?2,w.id,w.deck_id,w.route_id,w.test," COMMANDS(
+                           "test_session") " FROM local_learning_test_work w WHERE w.scope=?1",
                        from, to));
-    TRY(connection.run("DELETE FROM local_outbox WHERE scope=?1 AND entity_kind='test_session' AND EXISTS("
-                       "SELECT 1 FROM local_installation_test_history h WHERE h.scope=?2 AND h.id=local_outbox.entity_id)",
-                       from, to));
+    TRY(connection.run(
+        "DELETE FROM local_outbox WHERE scope=?1 AND entity_kind='test_session' AND EXISTS("
+        "SELECT 1 FROM local_installation_test_history h WHERE h.scope=?2 AND h.id=local_outbox.entity_id)",
+        from, to));
     TRY(connection.run("DELETE FROM local_learning_test_work WHERE scope=?", from));
     return {};
 }
 
 Result<void> archive_runs(sql::Connection& connection, std::int64_t from, std::int64_t to) {
     TRY(connection.run("INSERT INTO local_installation_study_history(scope,id,deck_id,route_id,run,commands) "
-                       "SELECT ?2,w.id,w.deck_id,w.route_id,w.run," COMMANDS("study_run")
-                       " FROM local_learning_study_work w WHERE w.scope=?1 AND w.deck_id!=?3",
+                       "SELECT ?2,w.id,w.deck_id,w.route_id,w.run," COMMANDS(
+                           "study_run") " FROM local_learning_study_work w WHERE w.scope=?1 AND w.deck_id!=?3",
                        from, to, INSTALLER_DECK_ID));
     TRY(connection.run("DELETE FROM local_outbox WHERE scope=?1 AND ((entity_kind='review_event' AND action='import') "
                        "OR (entity_kind='study_run' AND EXISTS(SELECT 1 FROM local_installation_study_history w "
@@ -238,7 +247,8 @@ Result<void> ensure_settled(sql::Connection& connection) {
     "EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=h.scope AND o.entity_kind='" kind                               \
     "' AND o.action='import' AND o.entity_id=h.id)"
 
-Result<void> settle(sql::Connection& connection, std::int64_t scope, const std::string& kind, const std::string& history) {
+Result<void> settle(sql::Connection& connection, std::int64_t scope, const std::string& kind,
+                    const std::string& history) {
     TRY(connection.run("INSERT INTO settled_learning SELECT h.scope,?2,h.id FROM " + history +
                            " h WHERE h.scope=?1 AND NOT EXISTS(SELECT 1 FROM settled_learning s "
                            "WHERE s.scope=h.scope AND s.kind=?2 AND s.id=h.id) AND EXISTS(SELECT 1 FROM local_outbox o "
@@ -269,28 +279,31 @@ Result<void> reject_unmapped(sql::Transaction& transaction, std::int64_t sequenc
 Result<void> enqueue_runs(sql::Transaction& transaction, std::int64_t scope) {
     sql::Connection& connection = transaction.connection();
     TRY(ensure_settled(connection));
-    TRY_LET(const auto unsettled, connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_installation_study_history h "
-                                                           "WHERE h.scope=? AND " UNSETTLED("study_run") ")",
-                                                           scope));
+    TRY_LET(const auto unsettled,
+            connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_installation_study_history h "
+                                     "WHERE h.scope=? AND " UNSETTLED("study_run") ")",
+                                     scope));
     if (unsettled != 1) return {};
     // An unfinished run that gave way to another is never sent.
-    TRY(connection.run("INSERT INTO settled_learning SELECT h.scope,'study_run',h.id "
-                       "FROM local_installation_study_history h WHERE h.scope=?1 AND " UNSETTLED("study_run")
-                       " AND json_extract(h.run,'$.completedAt') IS NULL AND EXISTS("
-                       "SELECT 1 FROM local_installation_study_history later,json_each(later.commands) command "
-                       "WHERE later.scope=h.scope AND later.route_id=h.route_id "
-                       "AND json_extract(command.value,'$.payload.expectedActiveId')=h.id)",
-                       scope));
-    TRY_LET(const auto runs,
-            rows(connection,
-                 "SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id) "
-                 "FROM local_installation_study_history h WHERE h.scope=?1 AND " UNSETTLED("study_run") " AND NOT " QUEUED(
-                     "study_run") " ORDER BY json_extract(h.run,'$.completedAt') IS NULL,"
-                                  "json_extract(h.run,'$.startedAt'),h.id",
-                 scope));
+    TRY(connection.run(
+        "INSERT INTO settled_learning SELECT h.scope,'study_run',h.id "
+        "FROM local_installation_study_history h WHERE h.scope=?1 AND " UNSETTLED(
+            "study_run") " AND json_extract(h.run,'$.completedAt') IS NULL AND EXISTS("
+                         "SELECT 1 FROM local_installation_study_history later,json_each(later.commands) command "
+                         "WHERE later.scope=h.scope AND later.route_id=h.route_id "
+                         "AND json_extract(command.value,'$.payload.expectedActiveId')=h.id)",
+        scope));
+    TRY_LET(
+        const auto runs,
+        rows(connection,
+             "SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id) "
+             "FROM local_installation_study_history h WHERE h.scope=?1 AND " UNSETTLED("study_run") " AND NOT " QUEUED(
+                 "study_run") " ORDER BY json_extract(h.run,'$.completedAt') IS NULL,"
+                              "json_extract(h.run,'$.startedAt'),h.id",
+             scope));
     for (const Json& run : runs) {
-        queue::Operation operation = import_operation(
-            "study_run", text(run["id"]), Json{{"deckId", run["deckId"]}, {"routeId", run["routeId"]}});
+        queue::Operation operation = import_operation("study_run", text(run["id"]),
+                                                      Json{{"deckId", run["deckId"]}, {"routeId", run["routeId"]}});
         TRY_LET(operation.after,
                 material_edits(connection,
                                "SELECT 'card',json_extract(item.value,'$.cardId') "
@@ -310,8 +323,8 @@ Result<void> enqueue_tests(sql::Transaction& transaction, std::int64_t scope) {
                  "SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id,"
                  "'resultRouteId',json_extract(h.test,'$.resultRouteId')) FROM local_installation_test_history h "
                  "JOIN local_decks d ON d.scope=h.scope AND d.id=h.deck_id "
-                 "WHERE h.scope=?1 AND " UNSETTLED("test_session") " AND NOT " QUEUED("test_session")
-                 " ORDER BY json_extract(h.test,'$.startedAt'),h.id",
+                 "WHERE h.scope=?1 AND " UNSETTLED("test_session") " AND NOT " QUEUED(
+                     "test_session") " ORDER BY json_extract(h.test,'$.startedAt'),h.id",
                  scope));
     if (tests.empty()) return settle(connection, scope, "test_session", "local_installation_test_history");
 
@@ -332,8 +345,8 @@ Result<void> enqueue_tests(sql::Transaction& transaction, std::int64_t scope) {
         }
     }
     for (const Json& test : tests) {
-        queue::Operation operation = import_operation(
-            "test_session", text(test["id"]), Json{{"deckId", test["deckId"]}, {"routeId", test["routeId"]}});
+        queue::Operation operation = import_operation("test_session", text(test["id"]),
+                                                      Json{{"deckId", test["deckId"]}, {"routeId", test["routeId"]}});
         TRY_LET(operation.after,
                 material_edits(connection,
                                "SELECT 'card',json_extract(attempt.value,'$.definition.card.id') "

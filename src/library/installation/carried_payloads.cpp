@@ -17,15 +17,17 @@ using IdMap = std::map<std::string, std::string, std::less<>>;  // a quiz or ans
 
 // None: an id of the card is ambiguous, so nothing can be said about its quizzes.
 Result<std::optional<IdMap>> assessment_ids(sql::Connection& connection, std::int64_t scope, const std::string& card) {
-    TRY_LET(auto row, connection.query(
-        "WITH quizzes(value) AS (SELECT quiz.value FROM local_outbox o, json_each(o.payload,'$.bundle.quizzes') quiz"
-        " WHERE o.scope=?1 AND o.entity_kind='card' AND o.entity_id=?2),"
-        " assessments(value) AS (SELECT value FROM quizzes"
-        " UNION ALL SELECT item.value FROM quizzes q, json_each(q.value,'$.items') item)"
-        " SELECT DISTINCT json_extract(a.value,'$.id'),m.server_id FROM assessments a"
-        " JOIN local_sync_id_mappings m ON m.scope=?1 AND m.card_id=?2"
-        " AND m.client_key=json_extract(a.value,'$.clientKey')",
-        scope, card));
+    TRY_LET(
+        auto row,
+        connection.query(
+            "WITH quizzes(value) AS (SELECT quiz.value FROM local_outbox o, json_each(o.payload,'$.bundle.quizzes') quiz"
+            " WHERE o.scope=?1 AND o.entity_kind='card' AND o.entity_id=?2),"
+            " assessments(value) AS (SELECT value FROM quizzes"
+            " UNION ALL SELECT item.value FROM quizzes q, json_each(q.value,'$.items') item)"
+            " SELECT DISTINCT json_extract(a.value,'$.id'),m.server_id FROM assessments a"
+            " JOIN local_sync_id_mappings m ON m.scope=?1 AND m.card_id=?2"
+            " AND m.client_key=json_extract(a.value,'$.clientKey')",
+            scope, card));
     IdMap ids;
     while (true) {
         TRY_LET(const bool found, row.step());
@@ -56,9 +58,8 @@ std::optional<std::string> quiz_revision(const Json& definition, const IdMap& id
     const Json node = context["nodeId"].is_string()    ? context["nodeId"]
                       : context["groupId"].is_string() ? context["groupId"]
                                                        : Json();
-    return store::fingerprint(Json::array({*quiz, definition["prompt"], Json::array({context["kind"], node}),
-                                           std::move(items)})
-                                  .dump());
+    return store::fingerprint(
+        Json::array({*quiz, definition["prompt"], Json::array({context["kind"], node}), std::move(items)}).dump());
 }
 
 std::optional<Json> map_attempt(const Json& attempt, const IdMap& ids) {
@@ -107,14 +108,15 @@ struct RouteItem {
 // The server makes a default route for each deck, and told its ids when it got the card.
 Result<std::optional<RouteItem>> default_route_ids(sql::Connection& connection, std::int64_t scope,
                                                    const std::string& deck, const std::string& card) {
-    TRY_LET(auto row, connection.query(
-        "SELECT json_extract(sync_receipt,'$.defaultRoute.routeId'),"
-        "json_extract(sync_receipt,'$.defaultRoute.routeItemId') FROM local_outbox"
-        " WHERE scope=? AND entity_kind='card' AND action='create' AND entity_id=?"
-        " AND json_extract(payload,'$.bundle.deckId')=? AND json_extract(sync_receipt,'$.status')='applied'"
-        " AND json_type(sync_receipt,'$.defaultRoute.routeId')='text'"
-        " AND json_type(sync_receipt,'$.defaultRoute.routeItemId')='text' ORDER BY sequence DESC LIMIT 1",
-        scope, card, deck));
+    TRY_LET(auto row,
+            connection.query(
+                "SELECT json_extract(sync_receipt,'$.defaultRoute.routeId'),"
+                "json_extract(sync_receipt,'$.defaultRoute.routeItemId') FROM local_outbox"
+                " WHERE scope=? AND entity_kind='card' AND action='create' AND entity_id=?"
+                " AND json_extract(payload,'$.bundle.deckId')=? AND json_extract(sync_receipt,'$.status')='applied'"
+                " AND json_type(sync_receipt,'$.defaultRoute.routeId')='text'"
+                " AND json_type(sync_receipt,'$.defaultRoute.routeItemId')='text' ORDER BY sequence DESC LIMIT 1",
+                scope, card, deck));
     TRY_LET(const bool found, row.step());
     if (!found) return std::nullopt;
     RouteItem ids;
@@ -162,8 +164,7 @@ Result<std::optional<Json>> map_run_item(sql::Connection& connection, std::int64
 
     TRY_LET(auto attempts, map_attempts(connection, scope, card, item["attempts"]));
     const std::string server_card = place.bound() ? text(bound["cardId"]) : card;
-    if (!attempts || !valid_id(server_card) ||
-        (place.bound() && place.bindings["cards"][card] != Json(server_card))) {
+    if (!attempts || !valid_id(server_card) || (place.bound() && place.bindings["cards"][card] != Json(server_card))) {
         return std::nullopt;
     }
     return Json{{"id", item["id"]},
@@ -203,8 +204,7 @@ Result<std::optional<Json>> map_test_attempt(sql::Connection& connection, std::i
 // Such a test chose its questions from the whole route, not from each section.
 bool selected_globally(const Json& test) {
     const Json::Array* sections = test["sections"].items();
-    return test["kind"].text() == "diagnostic" && sections &&
-           std::ranges::any_of(*sections, [](const Json& section) {
+    return test["kind"].text() == "diagnostic" && sections && std::ranges::any_of(*sections, [](const Json& section) {
                return section["id"] != Json("without-section") && !section.contains("cardIds");
            });
 }
@@ -267,13 +267,14 @@ Result<std::optional<Json>> test_payload(sql::Connection& connection, std::int64
     std::string commands;
     std::optional<std::string> superseded_at;  // when a later test took its place
     {
-        TRY_LET(auto row, connection.query(
-            "SELECT deck_id,route_id,test,commands,("
-            "SELECT min(json_extract(command.value,'$.payload.at')) FROM local_installation_test_history later,"
-            "json_each(later.commands) command WHERE later.scope=h.scope AND later.route_id=h.route_id"
-            " AND json_extract(command.value,'$.payload.expectedActiveId')=h.id)"
-            " FROM local_installation_test_history h WHERE scope=?1 AND id=?2",
-            scope, id));
+        TRY_LET(auto row,
+                connection.query(
+                    "SELECT deck_id,route_id,test,commands,("
+                    "SELECT min(json_extract(command.value,'$.payload.at')) FROM local_installation_test_history later,"
+                    "json_each(later.commands) command WHERE later.scope=h.scope AND later.route_id=h.route_id"
+                    " AND json_extract(command.value,'$.payload.expectedActiveId')=h.id)"
+                    " FROM local_installation_test_history h WHERE scope=?1 AND id=?2",
+                    scope, id));
         TRY_LET(const bool found, row.step());
         if (!found) return std::nullopt;
         TRY_LET(deck, row.text(0));

@@ -25,7 +25,7 @@ Json quiz_definition(const Json& quiz, const std::string& card_id, const Json& b
                                {"explanation", answer["explanation"]},
                                {"is_correct", answer["isCorrect"] == Json(true)}});
     }
-    return Json{{"quiz_id", quiz["id"]},       {"prompt", quiz["prompt"]},   {"card_id", card_id},
+    return Json{{"quiz_id", quiz["id"]},         {"prompt", quiz["prompt"]},   {"card_id", card_id},
                 {"card_title", bundle["title"]}, {"context", quiz["context"]}, {"items", std::move(answers)}};
 }
 

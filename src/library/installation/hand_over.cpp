@@ -7,19 +7,19 @@
 namespace library::installation {
 
 Result<TransferWork> transfer_work(sql::Connection& connection, const std::string& installation_id) {
-    TRY_LET(auto row,
-            connection.query("WITH owner AS (SELECT id FROM local_workspaces WHERE user_id=?1 AND workspace_id=?2) "
-                             "SELECT EXISTS("
-                             "SELECT 1 FROM local_decks d JOIN owner w ON d.scope=w.id WHERE d.installer_digest IS NULL "
-                             "UNION ALL SELECT 1 FROM local_folders f JOIN owner w ON f.scope=w.id "
-                             "UNION ALL SELECT 1 FROM profile_work WHERE user_id=?1 AND workspace_id=?2 "
-                             "AND id LIKE 'editor-draft:%' "
-                             "UNION ALL SELECT 1 FROM local_learning_study_work s JOIN owner w ON s.scope=w.id "
-                             "WHERE s.deck_id!=?3 "
-                             "UNION ALL SELECT 1 FROM local_outbox o JOIN owner w ON o.scope=w.id "
-                             "WHERE o.entity_kind='review_event'),"
-                             "EXISTS(SELECT 1 FROM local_learning_test_work t JOIN owner w ON t.scope=w.id)",
-                             installation_user, installation_id, INSTALLER_DECK_ID));
+    TRY_LET(auto row, connection.query(
+                          "WITH owner AS (SELECT id FROM local_workspaces WHERE user_id=?1 AND workspace_id=?2) "
+                          "SELECT EXISTS("
+                          "SELECT 1 FROM local_decks d JOIN owner w ON d.scope=w.id WHERE d.installer_digest IS NULL "
+                          "UNION ALL SELECT 1 FROM local_folders f JOIN owner w ON f.scope=w.id "
+                          "UNION ALL SELECT 1 FROM profile_work WHERE user_id=?1 AND workspace_id=?2 "
+                          "AND id LIKE 'editor-draft:%' "
+                          "UNION ALL SELECT 1 FROM local_learning_study_work s JOIN owner w ON s.scope=w.id "
+                          "WHERE s.deck_id!=?3 "
+                          "UNION ALL SELECT 1 FROM local_outbox o JOIN owner w ON o.scope=w.id "
+                          "WHERE o.entity_kind='review_event'),"
+                          "EXISTS(SELECT 1 FROM local_learning_test_work t JOIN owner w ON t.scope=w.id)",
+                          installation_user, installation_id, INSTALLER_DECK_ID));
     TRY_LET(const bool found, row.step());
     if (!found) return std::unexpected(LibraryError::Storage);
     TRY_LET(const std::int64_t materials, row.integer(0));
@@ -40,12 +40,13 @@ Result<void> leave_built_in_cards(sql::Connection& connection, std::int64_t scop
     // Every other card was queued when it was made. That also finds cards which a newer built-in deck no longer has.
 #define OWN_CARDS                                                                                                      \
     "EXISTS(SELECT 1 FROM local_outbox c WHERE c.scope=?1 AND c.entity_kind='card' AND c.entity_id=card.value)"
-    TRY(connection.run("UPDATE local_outbox AS o SET payload=json_set(o.payload,'$.cardIds',json(("
-                       "SELECT json_group_array(value) FROM (SELECT card.value FROM json_each(o.payload,'$.cardIds') card "
-                       "WHERE " OWN_CARDS " ORDER BY card.key)))) "
-                       "WHERE o.scope=?1 AND o.entity_kind='deck' AND o.frozen_envelope IS NULL "
-                       "AND EXISTS(SELECT 1 FROM json_each(o.payload,'$.cardIds') card WHERE NOT " OWN_CARDS ")",
-                       scope));
+    TRY(connection.run(
+        "UPDATE local_outbox AS o SET payload=json_set(o.payload,'$.cardIds',json(("
+        "SELECT json_group_array(value) FROM (SELECT card.value FROM json_each(o.payload,'$.cardIds') card "
+        "WHERE " OWN_CARDS " ORDER BY card.key)))) "
+        "WHERE o.scope=?1 AND o.entity_kind='deck' AND o.frozen_envelope IS NULL "
+        "AND EXISTS(SELECT 1 FROM json_each(o.payload,'$.cardIds') card WHERE NOT " OWN_CARDS ")",
+        scope));
 #undef OWN_CARDS
     return {};
 }

@@ -93,8 +93,9 @@ Result<Json> bind_route(sql::Connection& connection, std::int64_t scope, const J
 
 Result<Json> bind_routes(sql::Connection& connection, std::int64_t scope, const std::string& local_deck,
                          const std::string& server_deck, const CardMap& cards, const std::vector<Json>& changes) {
-    TRY_LET(auto routes, rows(connection, "SELECT json_object('id',id,'structure',json(structure)) FROM local_routes"
-                                          " WHERE scope=? AND deck_id=?",
+    TRY_LET(auto routes, rows(connection,
+                              "SELECT json_object('id',id,'structure',json(structure)) FROM local_routes"
+                              " WHERE scope=? AND deck_id=?",
                               scope, local_deck));
     if (std::ranges::none_of(routes, [](const Json& r) { return r["structure"]["isDefault"] == Json(true); })) {
         TRY_LET(Json default_route, installation::default_route(connection, scope, local_deck));
@@ -123,9 +124,9 @@ Result<void> release_learning(sql::Transaction& transaction, std::int64_t scope,
                  scope, local_deck));
     for (const Json& row : waiting) {
         Json payload = row["payload"];
-        TRY_LET(const auto identity, installation_history::resolve_identity(transaction.connection(), scope,
-                                                                            row["kind"].text(), text(row["id"]),
-                                                                            payload));
+        TRY_LET(const auto identity,
+                installation_history::resolve_identity(transaction.connection(), scope, row["kind"].text(),
+                                                       text(row["id"]), payload));
         if (!identity) continue;
         TRY(transaction->run("DELETE FROM local_outbox_dependencies WHERE sequence=?1 AND depends_on IN ("
                              "SELECT p.sequence FROM local_outbox p WHERE p.scope=?2 AND ("
@@ -157,11 +158,12 @@ Result<void> reconcile(sql::Transaction& transaction, std::int64_t scope, const 
                  scope, pairs.dump()));
     for (const Json& pair : compared) revisions.set(pair["source"].text(), pair["revisions"]);
 
-    const std::string bindings = Json{{"deckId", server_deck},
-                                      {"cards", pairs},
-                                      {"routes", std::move(routes)},
-                                      {"linkCardRevisions", std::move(revisions)}}
-                                     .dump();
+    const std::string bindings = Json{
+        {"deckId", server_deck},
+        {"cards", pairs},
+        {"routes", std::move(routes)},
+        {"linkCardRevisions",
+         std::move(revisions)}}.dump();
     TRY(connection.run("INSERT INTO local_archive_learning_maps VALUES (?,?,?)"
                        " ON CONFLICT(scope, deck_id) DO UPDATE SET bindings=excluded.bindings",
                        scope, local_deck, bindings));
@@ -170,8 +172,8 @@ Result<void> reconcile(sql::Transaction& transaction, std::int64_t scope, const 
 
 Result<Json> bindings(sql::Connection& connection, std::int64_t scope, const std::string& deck) {
     TRY_LET(const auto written,
-            connection.first_text("SELECT bindings FROM local_archive_learning_maps WHERE scope=? AND deck_id=?",
-                                  scope, deck));
+            connection.first_text("SELECT bindings FROM local_archive_learning_maps WHERE scope=? AND deck_id=?", scope,
+                                  deck));
     if (!written) return Json();
     TRY_LET(Json bindings, Json::parse(*written));
     return bindings;

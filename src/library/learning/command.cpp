@@ -5,21 +5,19 @@ namespace library::learning {
 using decode::field, decode::record, decode::variant;
 
 decode::Result<Page> Page::decode(const Json& value) {
-    static const auto reader =
-        record("struct Page", field("version", &Page::version), field("deckId", &Page::deck_id),
-               field("snapshotToken", &Page::snapshot_token), field("cursor", &Page::cursor),
-               field("position", &Page::position), field("timezone", &Page::timezone),
-               field("extendedTestHistory", &Page::extended_test_history),
-               field("reviewVersions", &Page::review_versions), field("offset", &Page::offset),
-               field("hasMore", &Page::has_more), field("changes", &Page::changes));
+    static const auto reader = record("struct Page", field("version", &Page::version), field("deckId", &Page::deck_id),
+                                      field("snapshotToken", &Page::snapshot_token), field("cursor", &Page::cursor),
+                                      field("position", &Page::position), field("timezone", &Page::timezone),
+                                      field("extendedTestHistory", &Page::extended_test_history),
+                                      field("reviewVersions", &Page::review_versions), field("offset", &Page::offset),
+                                      field("hasMore", &Page::has_more), field("changes", &Page::changes));
     return reader(value);
 }
 
 decode::Result<HistoryAccess> HistoryAccess::decode(const Json& value) {
-    static const auto reader =
-        record("struct HistoryAccess", field("extendedHistory", &HistoryAccess::extended_history),
-               field("latestId", &HistoryAccess::latest_id),
-               field("latestCompletedAt", &HistoryAccess::latest_completed_at));
+    static const auto reader = record(
+        "struct HistoryAccess", field("extendedHistory", &HistoryAccess::extended_history),
+        field("latestId", &HistoryAccess::latest_id), field("latestCompletedAt", &HistoryAccess::latest_completed_at));
     return reader(value);
 }
 

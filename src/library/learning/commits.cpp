@@ -53,14 +53,12 @@ Result<std::optional<std::string>> check_study(sql::Connection& connection, std:
         active = run;
     }
 
-    const bool same_view = current["deckId"].text() == change.deck &&
-                           current["workRevision"].integer() == change.revision &&
-                           current["serverRevision"].integer() == change.server_revision &&
-                           current["problem"].is_null();
-    const bool possible = change.creates()
-                              ? current["definition"]["checksum"] == change.payload["checksum"] &&
-                                    change.expected_active() == active
-                              : current["interrupted"] != Json(true) && active == change.id;
+    const bool same_view =
+        current["deckId"].text() == change.deck && current["workRevision"].integer() == change.revision &&
+        current["serverRevision"].integer() == change.server_revision && current["problem"].is_null();
+    const bool possible = change.creates() ? current["definition"]["checksum"] == change.payload["checksum"] &&
+                                                 change.expected_active() == active
+                                           : current["interrupted"] != Json(true) && active == change.id;
     if (!same_view || !possible) return std::unexpected(LibraryError::Conflict);
     return run;
 }
@@ -120,9 +118,9 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const std::
     change.revision = *revision;
 
     const std::string_view kind = change.state["kind"].text();
-    const bool fits = study ? change.state["route"]["id"] == Json(change.route)
-                            : change.state["routeId"] == Json(change.route) &&
-                                  (kind == "route_test" || kind == "diagnostic");
+    const bool fits =
+        study ? change.state["route"]["id"] == Json(change.route)
+              : change.state["routeId"] == Json(change.route) && (kind == "route_test" || kind == "diagnostic");
     if (!fits || change.state["id"] != Json(change.id) || !valid_id(change.id) || !valid_id(change.deck) ||
         !valid_id(change.route)) {
         return std::unexpected(study ? LibraryError::invalid("Некорректное прохождение маршрута.")
@@ -133,10 +131,9 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const std::
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
     TRY_LET(auto answered, queue::earlier_receipt(connection, scope, operation, request_hash));
     if (answered) return std::move(*answered);
-    TRY_LET(auto resumed, study ? installation_history::commit_resumed_study(transaction, scope, operation,
-                                                                             request_hash, received)
-                                : installation_history::commit_resumed_test(transaction, scope, operation,
-                                                                            request_hash, received));
+    TRY_LET(auto resumed,
+            study ? installation_history::commit_resumed_study(transaction, scope, operation, request_hash, received)
+                  : installation_history::commit_resumed_test(transaction, scope, operation, request_hash, received));
     if (resumed) {
         TRY(transaction.commit());
         return std::move(*resumed);

@@ -23,9 +23,9 @@ bool valid_page(const Stage& request) {
 // Continues the deck's import, or starts one with its first page.
 Result<void> continue_import(sql::Connection& connection, std::int64_t scope, const Stage& request) {
     const Page& page = request.page;
-    TRY_LET(auto row,
-            connection.query("SELECT token,cursor,next_offset FROM local_learning_bootstrap WHERE scope=? AND deck_id=?",
-                             scope, request.id));
+    TRY_LET(auto row, connection.query(
+                          "SELECT token,cursor,next_offset FROM local_learning_bootstrap WHERE scope=? AND deck_id=?",
+                          scope, request.id));
     TRY_LET(const bool running, row.step());
     if (running) {
         TRY_LET(const std::string token, row.text(0));
@@ -42,8 +42,7 @@ Result<void> continue_import(sql::Connection& connection, std::int64_t scope, co
     return {};
 }
 
-Result<void> finish_import(sql::Connection& connection, std::int64_t scope, const std::string& deck,
-                           const Page& page) {
+Result<void> finish_import(sql::Connection& connection, std::int64_t scope, const std::string& deck, const Page& page) {
     TRY(connection.run("INSERT INTO local_learning_coverage VALUES (?,?,?,?,?,?) ON CONFLICT(scope,deck_id) "
                        "DO UPDATE SET cursor=excluded.cursor, position=excluded.position, "
                        "timezone=excluded.timezone, extended_test_history=excluded.extended_test_history",
@@ -64,8 +63,8 @@ Result<void> finish_import(sql::Connection& connection, std::int64_t scope, cons
                        scope, deck));
 
     // Local work goes once the imported records hold all of it; whatever the server hasn't applied yet stays.
-    for (const auto& [table, kind] : {std::pair("local_learning_test_work", "test_session"),
-                                      std::pair("local_learning_study_work", "study_run")}) {
+    for (const auto& [table, kind] :
+         {std::pair("local_learning_test_work", "test_session"), std::pair("local_learning_study_work", "study_run")}) {
         TRY(connection.run(std::string("DELETE FROM ") + table +
                                " AS w WHERE scope=?1 AND deck_id=?2 AND NOT EXISTS (SELECT 1 FROM local_outbox o "
                                "WHERE o.scope=w.scope AND o.entity_kind=?4 AND o.entity_id=w.id AND o.sync_retired=0 "
@@ -79,10 +78,9 @@ Result<void> finish_import(sql::Connection& connection, std::int64_t scope, cons
 }  // namespace
 
 Result<Json> bootstrap_state(sql::Connection& connection, std::int64_t scope, const std::string& deck) {
-    TRY_LET(const auto state,
-            connection.first_text("SELECT json_object('token',token,'offset',next_offset) "
-                                  "FROM local_learning_bootstrap WHERE scope=? AND deck_id=?",
-                                  scope, deck));
+    TRY_LET(const auto state, connection.first_text("SELECT json_object('token',token,'offset',next_offset) "
+                                                    "FROM local_learning_bootstrap WHERE scope=? AND deck_id=?",
+                                                    scope, deck));
     if (!state) return Json();
     TRY_LET(Json answer, Json::parse(*state));
     return answer;
@@ -97,8 +95,7 @@ Result<void> stage(sql::Connection& connection, std::int64_t scope, const Stage&
     const Page& page = request.page;
     if (!valid_page(request)) return std::unexpected(invalid_page());
 
-    static const std::string deck_is_ready =
-        "SELECT EXISTS(SELECT 1 FROM (" + ready_decks + ") WHERE deck_id=?2)";
+    static const std::string deck_is_ready = "SELECT EXISTS(SELECT 1 FROM (" + ready_decks + ") WHERE deck_id=?2)";
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
     TRY_LET(const auto ready, connection.first_integer(deck_is_ready, scope, request.id));
     if (ready != 1) return std::unexpected(LibraryError::Conflict);

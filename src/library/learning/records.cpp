@@ -94,13 +94,14 @@ Result<void> purge_program_work(sql::Connection& connection, std::int64_t scope,
         {"local_learning_study_work", "study_run"},
     }};
     for (const auto& [table, kind] : work) {
-        TRY(connection.run(std::string("DELETE FROM ") + table +
-                               " AS w WHERE w.scope=?1 AND EXISTS("
-                               "SELECT 1 FROM local_outbox o WHERE o.scope=w.scope AND o.entity_kind=?2 "
-                               "AND o.entity_id=w.id "
-                               "AND o.sync_retired=0 AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied' "
-                               "AND json_extract(o.payload,'$.programParticipationId')=?3)",
-                           scope, kind, participation));
+        TRY(connection.run(
+            std::string("DELETE FROM ") + table +
+                " AS w WHERE w.scope=?1 AND EXISTS("
+                "SELECT 1 FROM local_outbox o WHERE o.scope=w.scope AND o.entity_kind=?2 "
+                "AND o.entity_id=w.id "
+                "AND o.sync_retired=0 AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied' "
+                "AND json_extract(o.payload,'$.programParticipationId')=?3)",
+            scope, kind, participation));
     }
     return {};
 }

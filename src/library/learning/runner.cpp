@@ -14,10 +14,9 @@ Result<std::optional<std::int64_t>> installer_study_scope(sql::Connection& conne
     TRY_LET(const auto fallback, installation::onboarding_fallback(connection, scope));
     if (!fallback || fallback->scope == scope) return std::nullopt;
     if (route) {
-        TRY_LET(const auto known,
-                connection.first_integer(
-                    "SELECT EXISTS(SELECT 1 FROM local_routes WHERE scope=? AND id=? AND deck_id=?)", fallback->scope,
-                    *route, INSTALLER_DECK_ID));
+        TRY_LET(const auto known, connection.first_integer(
+                                      "SELECT EXISTS(SELECT 1 FROM local_routes WHERE scope=? AND id=? AND deck_id=?)",
+                                      fallback->scope, *route, INSTALLER_DECK_ID));
         if (known != 1) return std::nullopt;
     }
     return fallback->scope;
@@ -50,8 +49,7 @@ struct Runner {
     Result<Json> operator()(const Stage& request) const { return null_after(stage(connection, scope, request)); }
 
     Result<Json> operator()(const TestState& request) const {
-        TRY_LET(auto resumed,
-                installation_history::resume_test(connection, scope, request.id, context.current_time));
+        TRY_LET(auto resumed, installation_history::resume_test(connection, scope, request.id, context.current_time));
         if (!resumed) return test_state(connection, scope, request.id, context.current_time);
         if (context.can_create) {
             TRY(installation_history::hold_learning(connection, scope, "test_session", request.id));

@@ -35,19 +35,18 @@ Json hidden_test(const Json& work) {
     for (const char* key : {"routeId", "routeTitle", "kind", "status", "startedAt", "completedAt"}) {
         data.set(key, state[key]);
     }
-    return Json{
-        {"kind", "test_session"}, {"id", state["id"]}, {"deckId", work["deckId"]}, {"data", std::move(data)}};
+    return Json{{"kind", "test_session"}, {"id", state["id"]}, {"deckId", work["deckId"]}, {"data", std::move(data)}};
 }
 
 // What the server sent. Of a test whose details may not be shown, only its place in the history stays.
 Result<std::vector<Json>> server_entries(sql::Connection& connection, std::int64_t scope,
                                          const TestHistoryAccess& access) {
-    TRY_LET(auto entries, rows(connection,
-                               "SELECT json_set(entry,'$.deckId',deck_id) FROM local_learning_read_records "
-                               "WHERE scope=?1 AND deck_id IN (" +
-                                   statistics_decks() +
-                                   ") AND kind IN ('route_progress','route_item_progress','test_session')",
-                               scope));
+    TRY_LET(auto entries,
+            rows(connection,
+                 "SELECT json_set(entry,'$.deckId',deck_id) FROM local_learning_read_records "
+                 "WHERE scope=?1 AND deck_id IN (" +
+                     statistics_decks() + ") AND kind IN ('route_progress','route_item_progress','test_session')",
+                 scope));
     for (Json& entry : entries) {
         if (entry["kind"].text() != "test_session") continue;
         Json data = entry["data"];
@@ -81,8 +80,8 @@ Result<Json::Array> tests_on_device(sql::Connection& connection, std::int64_t sc
     for (Json& work : tests) {
         Json state = work["state"];
         const std::string id(state["id"].text());
-        TRY_LET(const bool covered, selection_covers_work(connection, scope, std::string(work["deckId"].text()), "test",
-                                                          state.dump()));
+        TRY_LET(const bool covered,
+                selection_covers_work(connection, scope, std::string(work["deckId"].text()), "test", state.dump()));
         if (!covered || interrupted.contains(id)) continue;
         TRY_LET(const bool allowed, settle_test(connection, scope, access, id, state));
         work.set("state", std::move(state));
@@ -120,16 +119,20 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
     }
 
     TRY_LET(auto entries, server_entries(connection, scope, access));
-    TRY_LET(auto routes, list("SELECT json_extract(entry,'$.data.study.route') FROM local_learning_read_records "
-                              "WHERE scope=?1 AND deck_id IN (" +
-                              decks + ") AND kind='assessment_definition'"
-                              // Without an account nobody sends definitions: the runs know their own routes.
-                              // A route counts once, as its latest run has it.
-                              " UNION ALL SELECT json_extract(run,'$.route') FROM local_learning_study_work w"
-                              " WHERE scope=?1 AND deck_id IN (" + decks + ")"
-                              " AND NOT EXISTS(SELECT 1 FROM local_learning_study_work later WHERE later.scope=w.scope"
-                              " AND later.route_id=w.route_id AND (later.revision,later.id)>(w.revision,w.id))"
-                              " AND EXISTS(SELECT 1 FROM local_workspaces w WHERE w.id=?1 AND w.user_id='@installation')"));
+    TRY_LET(auto routes,
+            list("SELECT json_extract(entry,'$.data.study.route') FROM local_learning_read_records "
+                 "WHERE scope=?1 AND deck_id IN (" +
+                 decks +
+                 ") AND kind='assessment_definition'"
+                 // Without an account nobody sends definitions: the runs know their own routes.
+                 // A route counts once, as its latest run has it.
+                 " UNION ALL SELECT json_extract(run,'$.route') FROM local_learning_study_work w"
+                 " WHERE scope=?1 AND deck_id IN (" +
+                 decks +
+                 ")"
+                 " AND NOT EXISTS(SELECT 1 FROM local_learning_study_work later WHERE later.scope=w.scope"
+                 " AND later.route_id=w.route_id AND (later.revision,later.id)>(w.revision,w.id))"
+                 " AND EXISTS(SELECT 1 FROM local_workspaces w WHERE w.id=?1 AND w.user_id='@installation')"));
     TRY_LET(auto study_work,
             list("SELECT json_object('routeId',route_id,'completedAt',json_extract(run,'$.completedAt'),'opened',"
                  "(SELECT json_group_object(json_extract(item.value,'$.routeItemId'),"

@@ -148,11 +148,10 @@ Result<Json> study_state(sql::Connection& connection, std::int64_t scope, const 
         return answer;
     }
 
-    TRY_LET(auto progress_entries,
-            rows(connection,
-                 "SELECT entry FROM local_learning_read_records WHERE scope=?1 AND deck_id=?2 "
-                 "AND kind='route_progress' AND json_extract(entry,'$.data.routeId')=?3",
-                 scope, deck, route));
+    TRY_LET(auto progress_entries, rows(connection,
+                                        "SELECT entry FROM local_learning_read_records WHERE scope=?1 AND deck_id=?2 "
+                                        "AND kind='route_progress' AND json_extract(entry,'$.data.routeId')=?3",
+                                        scope, deck, route));
     const Json progress = first_of(std::move(progress_entries))["data"];
     // The run that is under way, else the finished one opened last.
     TRY_LET(auto runs,

@@ -139,8 +139,8 @@ Result<Json> test_start(sql::Connection& connection, std::int64_t scope, const s
     TRY_LET(const auto active, active_test(connection, scope, route, kind));
     if (!record) {
         if (active) return Json{{"activeId", active}, {"utc", utc}};
-        return std::unexpected(LibraryError::invalid(
-            "Подключитесь к сети, чтобы загрузить учебный прогресс и тесты этой колоды."));
+        return std::unexpected(
+            LibraryError::invalid("Подключитесь к сети, чтобы загрузить учебный прогресс и тесты этой колоды."));
     }
     bool interrupted = false;
     if (!active) {

@@ -29,14 +29,15 @@ bool final_state_fits(const Json& view, const SaveFinalState& request) {
 // Why the server refused what was last done here; nothing once the learner has gone on. The refused actions themselves
 // are given up as soon as the program is here as it is now, and whoever took them has to hear of it.
 Result<Json> refusal(sql::Connection& connection, std::int64_t scope, const std::string& id) {
-    TRY_LET(auto code, connection.first_text(
-                           "SELECT coalesce(json_extract(o.sync_receipt,'$.code'),'rejected') FROM local_outbox o WHERE o.scope=?1"
-                           " AND o.entity_kind='program_learning' AND o.entity_id=?2 AND o.sync_retired=1"
-                           " AND json_extract(o.sync_receipt,'$.status') IN ('conflict','rejected')"
-                           " AND NOT EXISTS(SELECT 1 FROM local_outbox n WHERE n.scope=o.scope"
-                           " AND n.entity_kind=o.entity_kind AND n.entity_id=o.entity_id AND n.sequence>o.sequence"
-                           " AND n.sync_retired=0) ORDER BY o.sequence DESC LIMIT 1",
-                           scope, id));
+    TRY_LET(auto code,
+            connection.first_text(
+                "SELECT coalesce(json_extract(o.sync_receipt,'$.code'),'rejected') FROM local_outbox o WHERE o.scope=?1"
+                " AND o.entity_kind='program_learning' AND o.entity_id=?2 AND o.sync_retired=1"
+                " AND json_extract(o.sync_receipt,'$.status') IN ('conflict','rejected')"
+                " AND NOT EXISTS(SELECT 1 FROM local_outbox n WHERE n.scope=o.scope"
+                " AND n.entity_kind=o.entity_kind AND n.entity_id=o.entity_id AND n.sequence>o.sequence"
+                " AND n.sync_retired=0) ORDER BY o.sequence DESC LIMIT 1",
+                scope, id));
     return code ? Json(std::move(*code)) : Json();
 }
 

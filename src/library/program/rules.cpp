@@ -86,8 +86,8 @@ Result<void> bind_inputs(Step& step) {
     return {};
 }
 
-// The way on that the open transition offers, which the learner takes by resolving it or putting the review off. A review
-// that was begun, and then done in the ordinary queue, has kept it.
+// The way on that the open transition offers, which the learner takes by resolving it or putting the review off. A
+// review that was begun, and then done in the ordinary queue, has kept it.
 const Json& next_of(const Step& step) {
     static const Json none;
     if (step.action != "defer_review" && step.action != "resolve_transition") return none;

@@ -33,8 +33,8 @@ bool fits(const Commit& answer, const Context& context, const Device& device) {
     return utc && *utc >= 0 && *utc >= device.earliest && *utc <= context.current_time &&
            context.current_time - *utc <= longest_answer && context.can_create &&
            valid_operation_id(answer.operation) && valid_operation_id(answer.session) &&
-           std::ranges::find(ratings, answer.rating) != ratings.end() &&
-           answer.basis["deviceId"] == Json(device.id) && answer.basis["reviewState"]["version"].is_integer();
+           std::ranges::find(ratings, answer.rating) != ratings.end() && answer.basis["deviceId"] == Json(device.id) &&
+           answer.basis["reviewState"]["version"].is_integer();
 }
 
 // The newest state that the server is known to have: from its record or from its receipts of earlier answers.
@@ -169,17 +169,16 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const Conte
         if (const auto sequence = item[before].integer()) depends_on.push_back(*sequence);
     }
     const std::string payload_text = payload.dump();
-    TRY_LET(const std::int64_t sequence,
-            queue::add(transaction, scope,
-                       {.id = answer.operation,
-                        .entity_kind = "review_event",
-                        .entity_id = answer.id,
-                        .action = installation ? "import" : "rate",
-                        .request_hash = store::fingerprint(payload_text),
-                        .payload = payload_text,
-                        .receipt = receipt,
-                        .server_revision = version,
-                        .after = std::move(depends_on)}));
+    TRY_LET(const std::int64_t sequence, queue::add(transaction, scope,
+                                                    {.id = answer.operation,
+                                                     .entity_kind = "review_event",
+                                                     .entity_id = answer.id,
+                                                     .action = installation ? "import" : "rate",
+                                                     .request_hash = store::fingerprint(payload_text),
+                                                     .payload = payload_text,
+                                                     .receipt = receipt,
+                                                     .server_revision = version,
+                                                     .after = std::move(depends_on)}));
     // Another edit was queued since the basis was given: the order that the device vouches for would be wrong.
     if (sequence != *expected_sequence) return std::unexpected(LibraryError::Conflict);
     TRY(connection.run("INSERT OR IGNORE INTO local_review_sessions VALUES (?,?,?)", scope, key, answer.session));

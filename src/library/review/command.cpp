@@ -3,11 +3,11 @@
 namespace library::review {
 
 decode::Result<Query> Query::decode(const Json& value) {
-    static const auto reader = decode::record(
-        "struct Query", decode::field("programParticipationId", &Query::program_participation_id),
-        decode::field("deckId", &Query::deck_id), decode::field("routeId", &Query::route_id),
-        decode::field("cardId", &Query::card_id),
-        decode::field("includeAll", &Query::include_all, decode::Absent::AllowedAtEnd));
+    static const auto reader =
+        decode::record("struct Query", decode::field("programParticipationId", &Query::program_participation_id),
+                       decode::field("deckId", &Query::deck_id), decode::field("routeId", &Query::route_id),
+                       decode::field("cardId", &Query::card_id),
+                       decode::field("includeAll", &Query::include_all, decode::Absent::AllowedAtEnd));
     return reader(value);
 }
 
@@ -28,11 +28,10 @@ decode::Result<Command> Command::decode(const Json& value) {
         variant<Command>("answer_basis",
                          record("struct variant Command::AnswerBasis", field("query", &AnswerBasis::query),
                                 field("id", &AnswerBasis::id), field("operation", &AnswerBasis::operation))),
-        variant<Command>("commit",
-                         record("struct variant Command::Commit", field("query", &Commit::query),
-                                field("id", &Commit::id), field("operation", &Commit::operation),
-                                field("session", &Commit::session), field("rating", &Commit::rating),
-                                field("basis", &Commit::basis), field("result", &Commit::result))),
+        variant<Command>("commit", record("struct variant Command::Commit", field("query", &Commit::query),
+                                          field("id", &Commit::id), field("operation", &Commit::operation),
+                                          field("session", &Commit::session), field("rating", &Commit::rating),
+                                          field("basis", &Commit::basis), field("result", &Commit::result))),
         variant<Command>("finish", record("struct variant Command::Finish", field("query", &Finish::query),
                                           field("session", &Finish::session))),
     };

@@ -67,10 +67,10 @@ Result<std::optional<Items>> resume_installation(sql::Connection& connection, st
     Items items;
     for (const Json& candidate : *candidates.items()) {
         if ((item && candidate["id"] != Json(*item)) || !candidate["_clientKey"].is_string()) continue;
-        TRY_LET(auto row, connection.query(carried_card, scope, text(candidate["cardId"]),
-                                           text(candidate["sourceDeckId"]), text(candidate["_clientKey"]),
-                                           text(candidate["prompt"]), text(candidate["answer"]),
-                                           candidate["context"].dump(), text(candidate["deckId"])));
+        TRY_LET(auto row,
+                connection.query(carried_card, scope, text(candidate["cardId"]), text(candidate["sourceDeckId"]),
+                                 text(candidate["_clientKey"]), text(candidate["prompt"]), text(candidate["answer"]),
+                                 candidate["context"].dump(), text(candidate["deckId"])));
         TRY_LET(const bool holds, row.step());
         if (!holds) continue;
         TRY_LET(const std::int64_t card_save, row.integer(0));

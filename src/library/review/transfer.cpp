@@ -6,16 +6,15 @@ namespace library::review {
 Result<void> transfer_installation_sessions(sql::Connection& connection, std::int64_t from, std::int64_t to) {
     TRY_LET(const auto sessions,
             rows(connection,
-                 "SELECT json_object('key',session_key,'id',session_id) FROM local_review_sessions WHERE scope=?", from));
+                 "SELECT json_object('key',session_key,'id',session_id) FROM local_review_sessions WHERE scope=?",
+                 from));
     for (const Json& session : sessions) {
         const std::string_view key = session["key"].text();
         TRY_LET(const Json parsed, Json::parse(key));
         const Json::Array* parts = parsed.items();
         if (!parts || parts->size() != 4) continue;
-        const auto query = Query::decode(Json{{"deckId", (*parts)[0]},
-                                              {"routeId", (*parts)[1]},
-                                              {"cardId", (*parts)[2]},
-                                              {"includeAll", (*parts)[3]}});
+        const auto query = Query::decode(Json{
+            {"deckId", (*parts)[0]}, {"routeId", (*parts)[1]}, {"cardId", (*parts)[2]}, {"includeAll", (*parts)[3]}});
         if (!query) return std::unexpected(LibraryError::Storage);
 
         const auto items = select_installation(connection, from, *query);
@@ -27,8 +26,8 @@ Result<void> transfer_installation_sessions(sql::Connection& connection, std::in
         WrittenList candidates;
         for (const std::string& item : *items) candidates.add(item);
         if (candidates.empty()) continue;
-        TRY_LET(const std::int64_t added, connection.run("INSERT OR IGNORE INTO local_review_sessions VALUES (?,?,?)", to,
-                                                         key, session["id"].text()));
+        TRY_LET(const std::int64_t added, connection.run("INSERT OR IGNORE INTO local_review_sessions VALUES (?,?,?)",
+                                                         to, key, session["id"].text()));
         if (added == 0) continue;  // the account has a session of its own there
         TRY(connection.run("INSERT INTO local_installation_review_sessions VALUES (?,?,?)", to, key,
                            std::move(candidates).json().dump()));

@@ -25,16 +25,17 @@ struct PendingEdit {
 // Earlier unsent edits of the selection that wait for cards of duplicate decks.
 Result<std::vector<PendingEdit>> blocked_edits(sql::Connection& connection, std::int64_t scope,
                                                const std::string& deck_id, std::int64_t sequence) {
-    TRY_LET(auto rows, connection.query(
-        "WITH duplicates AS (SELECT entity_id FROM local_outbox WHERE scope=?1 AND " ALREADY_INSTALLED ")"
-        " SELECT o.sequence, o.payload, json_group_array(c.entity_id) FROM local_outbox o"
-        " JOIN local_outbox_dependencies dependency ON dependency.sequence=o.sequence"
-        " JOIN local_outbox c ON c.sequence=dependency.depends_on AND c.scope=o.scope AND c.entity_kind='card'"
-        " JOIN duplicates d ON d.entity_id=json_extract(c.payload,'$.bundle.deckId')"
-        " WHERE o.scope=?1 AND o.entity_kind='deck' AND o.entity_id=?2 AND o.sequence<?3"
-        " AND o.action IN ('create','membership') AND o.sync_retired=0 AND o.frozen_envelope IS NULL"
-        " AND o.sync_receipt IS NULL GROUP BY o.sequence",
-        scope, deck_id, sequence));
+    TRY_LET(auto rows,
+            connection.query(
+                "WITH duplicates AS (SELECT entity_id FROM local_outbox WHERE scope=?1 AND " ALREADY_INSTALLED ")"
+                " SELECT o.sequence, o.payload, json_group_array(c.entity_id) FROM local_outbox o"
+                " JOIN local_outbox_dependencies dependency ON dependency.sequence=o.sequence"
+                " JOIN local_outbox c ON c.sequence=dependency.depends_on AND c.scope=o.scope AND c.entity_kind='card'"
+                " JOIN duplicates d ON d.entity_id=json_extract(c.payload,'$.bundle.deckId')"
+                " WHERE o.scope=?1 AND o.entity_kind='deck' AND o.entity_id=?2 AND o.sequence<?3"
+                " AND o.action IN ('create','membership') AND o.sync_retired=0 AND o.frozen_envelope IS NULL"
+                " AND o.sync_receipt IS NULL GROUP BY o.sequence",
+                scope, deck_id, sequence));
     std::vector<PendingEdit> edits;
     while (true) {
         TRY_LET(const bool row, rows.step());
@@ -181,22 +182,23 @@ Result<void> remap_selections(sql::Transaction& transaction, std::int64_t scope,
 bool holds_archive(const std::vector<Json>& upserts, std::string_view server_deck, const Json& payload) {
     const Json& version = payload["archiveImport"]["versionLabel"];
     return version.is_string() && std::ranges::any_of(upserts, [&](const Json& record) {
-        const Json& data = record["data"];
-        return record["kind"].text() == "deck" && record["id"].text() == server_deck && data["kind"].text() == "deck" &&
-               text::lower(data["lineId"].text()) == text::lower(payload["lineId"].text()) &&
-               data["archive"]["versionLabel"] == version;
-    });
+               const Json& data = record["data"];
+               return record["kind"].text() == "deck" && record["id"].text() == server_deck &&
+                      data["kind"].text() == "deck" &&
+                      text::lower(data["lineId"].text()) == text::lower(payload["lineId"].text()) &&
+                      data["archive"]["versionLabel"] == version;
+           });
 }
 
 }  // namespace
 
 Result<void> reconcile(sql::Transaction& transaction, std::int64_t scope, const std::vector<Json>& entries) {
-    TRY_LET(const auto duplicates,
-            rows(transaction.connection(), "SELECT json_object('sequence',sequence,'id',entity_id,"
-                                           "'canonical',json_extract(sync_receipt,'$.installedDeck.id'),"
-                                           "'payload',json(payload)) FROM local_outbox"
-                                           " WHERE scope=? AND " ALREADY_INSTALLED,
-                 scope));
+    TRY_LET(const auto duplicates, rows(transaction.connection(),
+                                        "SELECT json_object('sequence',sequence,'id',entity_id,"
+                                        "'canonical',json_extract(sync_receipt,'$.installedDeck.id'),"
+                                        "'payload',json(payload)) FROM local_outbox"
+                                        " WHERE scope=? AND " ALREADY_INSTALLED,
+                                        scope));
     if (duplicates.empty()) return {};
     std::vector<Json> upserts;
     std::ranges::copy_if(entries, std::back_inserter(upserts), [](const Json& record) {
@@ -229,8 +231,7 @@ Result<void> repair_selection(sql::Transaction& transaction, std::int64_t scope,
 
         std::erase_if(*members.items(), [&](const Json& card) { return edit.blocked_cards.contains(card.text()); });
         edit.payload.set("cardIds", std::move(members));
-        TRY(transaction->run("UPDATE local_outbox SET payload=? WHERE sequence=?", edit.payload.dump(),
-                             edit.sequence));
+        TRY(transaction->run("UPDATE local_outbox SET payload=? WHERE sequence=?", edit.payload.dump(), edit.sequence));
         for (const std::string& card : edit.blocked_cards) {
             TRY(remove_card_dependency(transaction, scope, edit.sequence, card));
         }

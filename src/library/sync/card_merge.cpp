@@ -138,22 +138,23 @@ struct Candidate {
 };
 
 Result<std::vector<Candidate>> candidates(sql::Connection& connection, std::int64_t scope) {
-    TRY_LET(auto row, connection.query(
-        "SELECT o.entity_id,o.server_base_json,CAST(o.frozen_envelope AS TEXT),o.sync_receipt,s.canonical_json"
-        " FROM local_outbox o JOIN local_server_shadows s"
-        " ON s.scope=o.scope AND s.entity_kind='card' AND s.entity_id=o.entity_id"
-        " WHERE o.scope=?1 AND o.entity_kind='card' AND o.action='update' AND o.sync_retired=0"
-        " AND o.server_base_json IS NOT NULL AND o.frozen_envelope IS NOT NULL"
-        " AND json_extract(o.sync_receipt,'$.code')='server_revision_changed'"
-        " AND json_extract(s.canonical_json,'$.action')='upsert'"
-        " AND EXISTS(SELECT 1 FROM local_cards c WHERE c.scope=o.scope AND c.id=o.entity_id)"
-        " AND EXISTS(SELECT 1 FROM local_decks d WHERE d.scope=o.scope"
-        " AND d.id=json_extract(s.canonical_json,'$.deckId'))"
-        " AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=o.scope"
-        " AND a.deck_id=json_extract(s.canonical_json,'$.deckId'))"
-        " AND NOT EXISTS(SELECT 1 FROM local_download_only d WHERE d.scope=o.scope"
-        " AND d.kind='card' AND d.entity_id=o.entity_id) ORDER BY o.sequence",
-        scope));
+    TRY_LET(auto row,
+            connection.query(
+                "SELECT o.entity_id,o.server_base_json,CAST(o.frozen_envelope AS TEXT),o.sync_receipt,s.canonical_json"
+                " FROM local_outbox o JOIN local_server_shadows s"
+                " ON s.scope=o.scope AND s.entity_kind='card' AND s.entity_id=o.entity_id"
+                " WHERE o.scope=?1 AND o.entity_kind='card' AND o.action='update' AND o.sync_retired=0"
+                " AND o.server_base_json IS NOT NULL AND o.frozen_envelope IS NOT NULL"
+                " AND json_extract(o.sync_receipt,'$.code')='server_revision_changed'"
+                " AND json_extract(s.canonical_json,'$.action')='upsert'"
+                " AND EXISTS(SELECT 1 FROM local_cards c WHERE c.scope=o.scope AND c.id=o.entity_id)"
+                " AND EXISTS(SELECT 1 FROM local_decks d WHERE d.scope=o.scope"
+                " AND d.id=json_extract(s.canonical_json,'$.deckId'))"
+                " AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=o.scope"
+                " AND a.deck_id=json_extract(s.canonical_json,'$.deckId'))"
+                " AND NOT EXISTS(SELECT 1 FROM local_download_only d WHERE d.scope=o.scope"
+                " AND d.kind='card' AND d.entity_id=o.entity_id) ORDER BY o.sequence",
+                scope));
     std::vector<Candidate> result;
     while (true) {
         TRY_LET(const bool found, row.step());
@@ -194,8 +195,8 @@ std::optional<Json> merged_record(const Candidate& candidate, const std::vector<
         !std::ranges::all_of(work, plain_update)) {
         return std::nullopt;
     }
-    auto merged = merge(candidate.base["data"], work.back().payload, candidate.shadow["data"],
-                        by_time(candidate, work));
+    auto merged =
+        merge(candidate.base["data"], work.back().payload, candidate.shadow["data"], by_time(candidate, work));
     if (!merged || (*merged)["bundle"]["deckId"].text() != candidate.shadow["deckId"].text()) return std::nullopt;
     Json bundle = (*merged)["bundle"];
     if (!validate_bundle(bundle)) return std::nullopt;
@@ -274,9 +275,8 @@ Json conflict_parts(const Json& base, const Json& local, const Json& server) {
 
     const Versions document = bundles["document"];
     if (!document.all(&Json::is_object)) return parts;
-    bool structure = std::ranges::any_of(keys(document), [&](std::string_view key) {
-        return key != "nodes" && !choose(document[key]);
-    });
+    bool structure = std::ranges::any_of(
+        keys(document), [&](std::string_view key) { return key != "nodes" && !choose(document[key]); });
     const Versions nodes = document["nodes"];
     if (nodes.all(&Json::is_array) && !choose(nodes)) {
         const auto matched = matching_nodes(nodes);

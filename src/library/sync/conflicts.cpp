@@ -65,8 +65,8 @@ Result<Json> learning_item(sql::Connection& connection, std::int64_t scope, cons
 
 // A selection is edited in several operations, so its payload alone would show only a part of it.
 Result<void> show_selection(sql::Connection& connection, std::int64_t scope, Refused& row) {
-    TRY_LET(const auto written, connection.first_text(std::string(deck_summary_query) + " WHERE d.scope=? AND d.id=?",
-                                                      scope, row.id));
+    TRY_LET(const auto written,
+            connection.first_text(std::string(deck_summary_query) + " WHERE d.scope=? AND d.id=?", scope, row.id));
     TRY_LET(const Json deck, json_optional(written));
     if (deck["kind"].text() != "selection") return {};
     for (const char* key : {"title", "description", "folderId", "cardIds"}) row.local.set(key, deck[key]);
@@ -104,9 +104,8 @@ Result<Json> conflict_item(sql::Connection& connection, std::int64_t scope, Refu
     }
     const bool open = row.receipt["status"].text() == "conflict" && row.server["action"].text() == "upsert";
     TRY_LET(const bool copy, can_copy(connection, scope, row));
-    const Choices choices{.local = open && row.local["action"].text() != "create",
-                          .server = !row.server.is_null(),
-                          .both = open && copy};
+    const Choices choices{
+        .local = open && row.local["action"].text() != "create", .server = !row.server.is_null(), .both = open && copy};
     return item(row, row.base, row.local, row.server, choices);
 }
 
@@ -114,6 +113,7 @@ Result<Json> conflict_item(sql::Connection& connection, std::int64_t scope, Refu
 
 Result<Json::Array> conflicts(sql::Connection& connection, std::int64_t scope, const std::optional<std::string>& card,
                               Listed listed) {
+// clang-format off
 // A later edit of the same entity holds its newest version. Every rating stands for itself.
 #define NEWEST(column, own)                                                                                            \
     "CASE o.entity_kind WHEN 'review_event' THEN " own " ELSE (SELECT " column " FROM local_outbox p"                   \
@@ -128,6 +128,7 @@ Result<Json::Array> conflicts(sql::Connection& connection, std::int64_t scope, c
         " AND (?2 IS NULL OR (o.entity_kind='card' AND o.entity_id=?2)) AND (NOT ?3 OR o.entity_kind!='card')"
         " ORDER BY o.sequence",
         scope, card, listed == Listed::WithoutCards));
+// clang-format on
 #undef NEWEST
     Json::Array items;
     while (true) {
@@ -160,23 +161,25 @@ Result<Json> card_conflict(sql::Connection& connection, std::int64_t scope, cons
     return Json{{"operationId", item["operationId"]},
                 {"serverRevision", server["revision"]},
                 {"localSequence", item["localSequence"]},
-                {"canKeepLocal", allowed && item["canKeepLocal"] == Json(true) &&
-                                     item["local"]["programParticipationId"].is_null()},
+                {"canKeepLocal",
+                 allowed && item["canKeepLocal"] == Json(true) && item["local"]["programParticipationId"].is_null()},
                 {"canKeepServer", allowed && item["canKeepServer"] == Json(true)}};
 }
 
 Result<Json> card_conflicts(sql::Connection& connection, std::int64_t scope) {
-    TRY_LET(auto row, connection.query(
-        "WITH first_conflict(sequence) AS (SELECT min(sequence) FROM local_outbox WHERE scope=?1"
-        " AND entity_kind='card' AND sync_retired=0 AND action IN ('create','update')"
-        " AND json_extract(sync_receipt,'$.status')='conflict' GROUP BY entity_id)"
-        " SELECT c.id,c.deck_id,c.title,c.bundle,o.server_base_json,s.canonical_json,"
-        "json_extract(o.payload,'$.programParticipationId')"
-        " FROM first_conflict f JOIN local_outbox o ON o.sequence=f.sequence"
-        " JOIN local_cards c ON c.scope=o.scope AND c.id=o.entity_id"
-        " LEFT JOIN local_server_shadows s ON s.scope=o.scope AND s.entity_kind='card' AND s.entity_id=o.entity_id"
-        " WHERE " CARD_VISIBLE " AND " CARD_ACCESSIBLE " ORDER BY o.sequence",
-        scope));
+    TRY_LET(
+        auto row,
+        connection.query(
+            "WITH first_conflict(sequence) AS (SELECT min(sequence) FROM local_outbox WHERE scope=?1"
+            " AND entity_kind='card' AND sync_retired=0 AND action IN ('create','update')"
+            " AND json_extract(sync_receipt,'$.status')='conflict' GROUP BY entity_id)"
+            " SELECT c.id,c.deck_id,c.title,c.bundle,o.server_base_json,s.canonical_json,"
+            "json_extract(o.payload,'$.programParticipationId')"
+            " FROM first_conflict f JOIN local_outbox o ON o.sequence=f.sequence"
+            " JOIN local_cards c ON c.scope=o.scope AND c.id=o.entity_id"
+            " LEFT JOIN local_server_shadows s ON s.scope=o.scope AND s.entity_kind='card' AND s.entity_id=o.entity_id"
+            " WHERE " CARD_VISIBLE " AND " CARD_ACCESSIBLE " ORDER BY o.sequence",
+            scope));
     Json cards = Json::array();
     while (true) {
         TRY_LET(const bool found, row.step());
@@ -191,12 +194,12 @@ Result<Json> card_conflicts(sql::Connection& connection, std::int64_t scope) {
         TRY_LET(const Json bundle, Json::parse(written));
         TRY_LET(const Json base, json_optional(base_text));
         TRY_LET(const Json server, json_optional(server_text));
-        cards.push_back(Json{
-            {"id", id},
-            {"deckId", deck},
-            {"title", title},
-            {"programParticipationId", participation},
-            {"parts", card_merge::conflict_parts(base["data"]["bundle"], bundle, server["data"]["bundle"])}});
+        cards.push_back(
+            Json{{"id", id},
+                 {"deckId", deck},
+                 {"title", title},
+                 {"programParticipationId", participation},
+                 {"parts", card_merge::conflict_parts(base["data"]["bundle"], bundle, server["data"]["bundle"])}});
     }
 }
 

@@ -35,15 +35,15 @@ Json failure_entry(const Failure& row) {
     const Json title(row.title);
     const Json problem(row.problem);
     const Json& bundle = row.payload["bundle"];
-    return Json{{"operationId", row.operation},
-                {"kind", row.kind},
-                {"id", row.id},
-                {"title", first_text({&title, &bundle["title"], &row.payload["structure"]["title"],
-                                      &row.payload["title"]})},
-                {"deckId", first_text({&row.payload["deckId"], &row.payload["sourceDeckId"], &bundle["deckId"]})},
-                {"code", first_text({&row.receipt["code"], &problem})},
-                {"editableField", repairable ? Json(editable_failed_field(row.kind, row.action, row.receipt)) : Json()},
-                {"installedDeckId", row.receipt["installedDeck"]["id"]}};
+    return Json{
+        {"operationId", row.operation},
+        {"kind", row.kind},
+        {"id", row.id},
+        {"title", first_text({&title, &bundle["title"], &row.payload["structure"]["title"], &row.payload["title"]})},
+        {"deckId", first_text({&row.payload["deckId"], &row.payload["sourceDeckId"], &bundle["deckId"]})},
+        {"code", first_text({&row.receipt["code"], &problem})},
+        {"editableField", repairable ? Json(editable_failed_field(row.kind, row.action, row.receipt)) : Json()},
+        {"installedDeckId", row.receipt["installedDeck"]["id"]}};
 }
 
 }  // namespace
@@ -53,39 +53,40 @@ Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
     std::set<std::string_view> listed;
     for (const Json& card : *cards.items()) listed.insert(card["id"].text());
 
-#define CARRIED_OVER                                                                                                   \
-    "(o.action='import' AND o.entity_kind IN ('study_run','test_session','review_event','study_open'))"
-    TRY_LET(auto row, connection.query(
-        "WITH RECURSIVE blocked(sequence) AS ("
-        "SELECT sequence FROM local_outbox WHERE scope=?1 AND sync_retired=0"
-        " AND (json_extract(sync_receipt,'$.status') IN ('conflict','rejected') OR (sync_receipt IS NULL"
-        " AND last_sync_problem IN ('limit_reached','capability_or_quota','entitlement_denied','access_blocked')))"
-        " UNION SELECT child.sequence FROM blocked b"
-        " JOIN local_outbox_dependencies d ON d.depends_on=b.sequence"
-        " JOIN local_outbox child ON child.sequence=d.sequence"
-        " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL"
-        " UNION SELECT child.sequence FROM blocked b"
-        " JOIN local_sync_replacements r ON r.replacement_sequence=b.sequence"
-        " JOIN local_outbox_dependencies d ON d.depends_on=r.retired_sequence"
-        " JOIN local_outbox child ON child.sequence=d.sequence"
-        " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL)"
-        " SELECT o.operation_id,o.entity_kind,o.entity_id,o.action,o.payload,o.sync_receipt,"
-        "CASE o.entity_kind WHEN 'card' THEN (SELECT title FROM local_cards e WHERE e.scope=o.scope AND e.id=o.entity_id)"
-        " WHEN 'deck' THEN (SELECT title FROM local_decks e WHERE e.scope=o.scope AND e.id=o.entity_id)"
-        " WHEN 'folder' THEN (SELECT title FROM local_folders e WHERE e.scope=o.scope AND e.id=o.entity_id)"
-        " WHEN 'route' THEN (SELECT json_extract(structure,'$.title') FROM local_routes e"
-        " WHERE e.scope=o.scope AND e.id=o.entity_id) END,"
-        "o.server_base_revision,"
-        "(SELECT json_extract(s.canonical_json,'$.revision') FROM local_server_shadows s WHERE s.scope=o.scope"
-        " AND s.entity_kind=o.entity_kind AND s.entity_id=o.entity_id"
-        " AND json_extract(s.canonical_json,'$.action')='upsert')," CARRIED_OVER ",o.last_sync_problem"
-        " FROM local_outbox o WHERE o.scope=?1 AND ("
-        "(json_extract(o.sync_receipt,'$.status') IN ('rejected','conflict')"
-        " AND (o.sync_retired=0 OR (" ONLY_ON_THIS_DEVICE ")))"
-        " OR (" CARRIED_OVER " AND o.sync_receipt IS NULL AND o.sequence IN (SELECT sequence FROM blocked))"
-        " OR (o.entity_kind='card' AND o.sync_retired=0 AND o.sync_receipt IS NULL"
-        " AND o.last_sync_problem IN ('linked_card_unavailable','assets_required'))) ORDER BY o.sequence DESC",
-        scope));
+#define CARRIED_OVER "(o.action='import' AND o.entity_kind IN ('study_run','test_session','review_event','study_open'))"
+    TRY_LET(
+        auto row,
+        connection.query(
+            "WITH RECURSIVE blocked(sequence) AS ("
+            "SELECT sequence FROM local_outbox WHERE scope=?1 AND sync_retired=0"
+            " AND (json_extract(sync_receipt,'$.status') IN ('conflict','rejected') OR (sync_receipt IS NULL"
+            " AND last_sync_problem IN ('limit_reached','capability_or_quota','entitlement_denied','access_blocked')))"
+            " UNION SELECT child.sequence FROM blocked b"
+            " JOIN local_outbox_dependencies d ON d.depends_on=b.sequence"
+            " JOIN local_outbox child ON child.sequence=d.sequence"
+            " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL"
+            " UNION SELECT child.sequence FROM blocked b"
+            " JOIN local_sync_replacements r ON r.replacement_sequence=b.sequence"
+            " JOIN local_outbox_dependencies d ON d.depends_on=r.retired_sequence"
+            " JOIN local_outbox child ON child.sequence=d.sequence"
+            " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL)"
+            " SELECT o.operation_id,o.entity_kind,o.entity_id,o.action,o.payload,o.sync_receipt,"
+            "CASE o.entity_kind WHEN 'card' THEN (SELECT title FROM local_cards e WHERE e.scope=o.scope AND e.id=o.entity_id)"
+            " WHEN 'deck' THEN (SELECT title FROM local_decks e WHERE e.scope=o.scope AND e.id=o.entity_id)"
+            " WHEN 'folder' THEN (SELECT title FROM local_folders e WHERE e.scope=o.scope AND e.id=o.entity_id)"
+            " WHEN 'route' THEN (SELECT json_extract(structure,'$.title') FROM local_routes e"
+            " WHERE e.scope=o.scope AND e.id=o.entity_id) END,"
+            "o.server_base_revision,"
+            "(SELECT json_extract(s.canonical_json,'$.revision') FROM local_server_shadows s WHERE s.scope=o.scope"
+            " AND s.entity_kind=o.entity_kind AND s.entity_id=o.entity_id"
+            " AND json_extract(s.canonical_json,'$.action')='upsert')," CARRIED_OVER ",o.last_sync_problem"
+            " FROM local_outbox o WHERE o.scope=?1 AND ("
+            "(json_extract(o.sync_receipt,'$.status') IN ('rejected','conflict')"
+            " AND (o.sync_retired=0 OR (" ONLY_ON_THIS_DEVICE ")))"
+            " OR (" CARRIED_OVER " AND o.sync_receipt IS NULL AND o.sequence IN (SELECT sequence FROM blocked))"
+            " OR (o.entity_kind='card' AND o.sync_retired=0 AND o.sync_receipt IS NULL"
+            " AND o.last_sync_problem IN ('linked_card_unavailable','assets_required'))) ORDER BY o.sequence DESC",
+            scope));
 #undef CARRIED_OVER
     Json failures = Json::array();
     bool learning_results = false;
@@ -117,9 +118,8 @@ Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
         if (!seen.emplace(failure.kind, failure.id).second) continue;  // only its newest
         failures.push_back(failure_entry(failure));
     }
-    return Json{{"cards", std::move(cards)},
-                {"failures", std::move(failures)},
-                {"learningResultsOnDevice", learning_results}};
+    return Json{
+        {"cards", std::move(cards)}, {"failures", std::move(failures)}, {"learningResultsOnDevice", learning_results}};
 }
 
 }  // namespace library::sync

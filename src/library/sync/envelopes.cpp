@@ -35,20 +35,20 @@ struct Candidate {
 constexpr std::string_view next_candidate =
     "SELECT o.sequence,o.operation_id,o.entity_kind,o.entity_id,o.action,o.payload,"
     "CAST(o.frozen_envelope AS TEXT),o.server_base_revision FROM local_outbox o"
-    " WHERE o.scope=? AND o.sync_receipt IS NULL AND " UNSETTLED("o.")
-    " AND o.operation_id NOT IN (SELECT value FROM json_each(?))"
-    " AND (? OR o.entity_kind!='study_run' OR o.action!='import')"
-    " AND (? OR o.entity_kind!='test_session' OR o.action!='import')"
-    " AND NOT (o.action='import' AND EXISTS(SELECT 1 FROM installation_learning_holds h"
-    " WHERE h.scope=o.scope AND h.kind=o.entity_kind AND h.result_id=o.entity_id))"
-    " AND NOT EXISTS(SELECT 1 FROM local_outbox_dependencies d JOIN local_outbox p ON p.sequence=d.depends_on"
-    " LEFT JOIN local_sync_replacements l ON l.retired_sequence=p.sequence"
-    " LEFT JOIN local_outbox replacement ON replacement.sequence=l.replacement_sequence"
-    " WHERE d.sequence=o.sequence AND ((" UNSETTLED("p.")
-    " AND (o.entity_kind!='review_event' OR o.action='import' OR p.sync_receipt IS NULL"
-    " OR json_type(o.payload,'$._signedRecallRevision')='text'))"
-    " OR " UNSETTLED("replacement.") "))"
-    " ORDER BY o.sequence LIMIT 1";
+    " WHERE o.scope=? AND o.sync_receipt IS NULL AND " UNSETTLED(
+        "o.") " AND o.operation_id NOT IN (SELECT value FROM json_each(?))"
+              " AND (? OR o.entity_kind!='study_run' OR o.action!='import')"
+              " AND (? OR o.entity_kind!='test_session' OR o.action!='import')"
+              " AND NOT (o.action='import' AND EXISTS(SELECT 1 FROM installation_learning_holds h"
+              " WHERE h.scope=o.scope AND h.kind=o.entity_kind AND h.result_id=o.entity_id))"
+              " AND NOT EXISTS(SELECT 1 FROM local_outbox_dependencies d JOIN local_outbox p ON p.sequence=d.depends_on"
+              " LEFT JOIN local_sync_replacements l ON l.retired_sequence=p.sequence"
+              " LEFT JOIN local_outbox replacement ON replacement.sequence=l.replacement_sequence"
+              " WHERE d.sequence=o.sequence AND ((" UNSETTLED(
+                  "p.") " AND (o.entity_kind!='review_event' OR o.action='import' OR p.sync_receipt IS NULL"
+                        " OR json_type(o.payload,'$._signedRecallRevision')='text'))"
+                        " OR " UNSETTLED("replacement.") "))"
+                                                         " ORDER BY o.sequence LIMIT 1";
 
 Result<std::optional<Candidate>> choose(sql::Connection& connection, std::int64_t scope, const Prepare& request,
                                         const std::vector<std::string>& skipped) {

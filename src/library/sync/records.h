@@ -17,8 +17,8 @@
 #define UNSETTLED(row)                                                                                                 \
     "(" row "sync_retired=0 AND coalesce(json_extract(" row "sync_receipt,'$.status'),'')!='applied')"
 
-// Over `local_server_shadows s`: the entity may be given this version. No work on it is on its way, and none was applied
-// whose result is yet to come.
+// Over `local_server_shadows s`: the entity may be given this version. No work on it is on its way, and none was
+// applied whose result is yet to come.
 #define SHADOW_CURRENT                                                                                                 \
     "NOT EXISTS(SELECT 1 FROM local_outbox o"                                                                          \
     " WHERE o.scope=s.scope AND o.entity_kind=s.entity_kind AND o.entity_id=s.entity_id"                               \

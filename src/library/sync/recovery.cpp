@@ -59,12 +59,11 @@ bool same_route(const Json& payload, const Json& record) {
     return payload["deckId"] == record["deckId"] &&
            same_fields(structure, data, {"title", "description", "quizPolicy", "isDefault", "archiveKey"}) &&
            same_items(structure["unsectionedItems"], data["unsectionedItems"]) &&
-           std::ranges::equal(elements(structure["sections"]), elements(data["sections"]),
-                              [](const Json& ours, const Json& theirs) {
-                                  return same_fields(ours, theirs,
-                                                     {"id", "title", "description", "archiveKey", "requirements"}) &&
-                                         same_items(ours["items"], theirs["items"]);
-                              });
+           std::ranges::equal(
+               elements(structure["sections"]), elements(data["sections"]), [](const Json& ours, const Json& theirs) {
+                   return same_fields(ours, theirs, {"id", "title", "description", "archiveKey", "requirements"}) &&
+                          same_items(ours["items"], theirs["items"]);
+               });
 }
 
 // Where the server put the card in its deck's default route.
@@ -113,8 +112,8 @@ bool confirm_card(const Json& payload, const Json& record, const std::vector<Jso
     return true;
 }
 
-bool confirm_creation(std::string_view kind, const Json& payload, const Json& record,
-                      const std::vector<Json>& entries, Json& receipt) {
+bool confirm_creation(std::string_view kind, const Json& payload, const Json& record, const std::vector<Json>& entries,
+                      Json& receipt) {
     if (kind == "folder") return same_fields(payload, record["data"], {"title", "parentId"});
     if (kind == "deck") return same_deck(payload, record["data"]);
     if (kind == "route") return same_route(payload, record);

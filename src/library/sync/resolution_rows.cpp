@@ -61,18 +61,17 @@ Result<std::int64_t> enqueue_resolution(sql::Transaction& transaction, std::int6
                                        " AND entity_id=?",
                                        scope, kind, id));
     const std::string written = payload.dump();
-    TRY_LET(const std::int64_t sequence,
-            queue::add(transaction, scope,
-                       {.id = new_operation_id(),
-                        .entity_kind = std::string(kind),
-                        .entity_id = std::string(id),
-                        .action = std::string(payload["action"].text()),
-                        .revision = latest.value_or(0) + 1,
-                        .request_hash = store::fingerprint(written),
-                        .payload = written,
-                        .receipt = {},
-                        .server_revision = {},
-                        .after = {}}));
+    TRY_LET(const std::int64_t sequence, queue::add(transaction, scope,
+                                                    {.id = new_operation_id(),
+                                                     .entity_kind = std::string(kind),
+                                                     .entity_id = std::string(id),
+                                                     .action = std::string(payload["action"].text()),
+                                                     .revision = latest.value_or(0) + 1,
+                                                     .request_hash = store::fingerprint(written),
+                                                     .payload = written,
+                                                     .receipt = {},
+                                                     .server_revision = {},
+                                                     .after = {}}));
     TRY(queue::set_server_revision(transaction, sequence, server_revision));
     return sequence;
 }

@@ -10,8 +10,8 @@
 #include "base/library_error.h"
 #include "base/sqlite.h"
 
-// Queued work that a conflict stopped is retired, and what is to become of it goes out in new operations. Other work may
-// wait for the retired one, and it may have waited for other work: both pass on.
+// Queued work that a conflict stopped is retired, and what is to become of it goes out in new operations. Other work
+// may wait for the retired one, and it may have waited for other work: both pass on.
 namespace library::sync {
 
 struct QueuedWork {
@@ -26,7 +26,8 @@ std::vector<std::int64_t> sequences(const std::vector<QueuedWork>& work);
 
 [[nodiscard]] Result<void> retire(sql::Transaction& transaction, const std::vector<std::int64_t>& sequences);
 
-// The payload of the last of them, to be sent for all. What earlier ones changed of the learning is still news to others.
+// The payload of the last of them, to be sent for all. What earlier ones changed of the learning is still news to
+// others.
 [[nodiscard]] Json payload_for_all(const std::vector<QueuedWork>& work);
 
 // Queues an operation in the place of retired ones and answers its sequence. It is based on the given revision of the

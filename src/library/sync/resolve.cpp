@@ -31,12 +31,12 @@ Result<bool> allowed(sql::Transaction& transaction, std::int64_t scope, const Js
     const Json& permitted = choice == "local" ? item["canKeepLocal"] : choice == "both" ? item["canKeepBoth"] : Json();
     if (permitted != Json(true)) return false;
     const std::string_view deck = item["kind"].text() == "deck" ? item["id"].text() : item["server"]["deckId"].text();
-    TRY_LET(const auto refused,
-            transaction->first_integer("SELECT EXISTS(SELECT 1 FROM local_material_access WHERE scope=?1 AND deck_id=?2)"
-                                       // A program's note belongs to the program.
-                                       " OR coalesce((SELECT json_type(payload,'$.programParticipationId')='text'"
-                                       " FROM local_outbox WHERE scope=?1 AND operation_id=?3),0)",
-                                       scope, deck, item["operationId"].text()));
+    TRY_LET(const auto refused, transaction->first_integer(
+                                    "SELECT EXISTS(SELECT 1 FROM local_material_access WHERE scope=?1 AND deck_id=?2)"
+                                    // A program's note belongs to the program.
+                                    " OR coalesce((SELECT json_type(payload,'$.programParticipationId')='text'"
+                                    " FROM local_outbox WHERE scope=?1 AND operation_id=?3),0)",
+                                    scope, deck, item["operationId"].text()));
     return refused == 0;
 }
 
@@ -107,11 +107,12 @@ Result<void> copy_local_card(sql::Transaction& transaction, std::int64_t scope, 
     bundle.set("title", std::string(text::start(bundle["title"].text(), 150)) + " (локальная копия)");
     renew_questions(bundle);
     const auto now = std::chrono::system_clock::now().time_since_epoch();
-    TRY(apply_card(transaction, scope, copy_id, deck,
-                   Json{{"bundle", bundle},
-                        {"assetRefs", local["assetRefs"]},
-                        {"cardKey", copy_id},
-                        {"createdAt", std::max<std::int64_t>(0, std::chrono::floor<std::chrono::seconds>(now).count())}}));
+    TRY(apply_card(
+        transaction, scope, copy_id, deck,
+        Json{{"bundle", bundle},
+             {"assetRefs", local["assetRefs"]},
+             {"cardKey", copy_id},
+             {"createdAt", std::max<std::int64_t>(0, std::chrono::floor<std::chrono::seconds>(now).count())}}));
 
     Json payload = local;
     payload.set("bundle", std::move(bundle));
@@ -126,7 +127,7 @@ Result<void> copy_local_card(sql::Transaction& transaction, std::int64_t scope, 
 // be refused, and listed for ever.
 Result<void> drop_test(sql::Transaction& transaction, std::int64_t scope, std::string_view id) {
 #define ROUTE_OF_TEST(route)                                                                                           \
-    route " IN (SELECT json_extract(payload,'$.resultRoute.id') FROM local_outbox WHERE scope=?1"                       \
+    route " IN (SELECT json_extract(payload,'$.resultRoute.id') FROM local_outbox WHERE scope=?1"                      \
           " AND entity_kind='test_session' AND entity_id=?2 AND action='result_route' AND sync_retired=1)"             \
           " AND NOT EXISTS (SELECT 1 FROM local_server_shadows s WHERE s.scope=?1 AND s.entity_kind='route'"           \
           " AND s.entity_id=" route " AND json_extract(s.canonical_json,'$.action')='upsert')"
@@ -210,8 +211,8 @@ Result<void> resolve(const Workspace& workspace, const Resolve& request) {
         TRY_LET(before, quota::usage(workspace.connection, scope, workspace.context));
     }
     TRY_LET(const auto items, conflicts(workspace.connection, scope));
-    const auto item = std::ranges::find_if(
-        items, [&](const Json& item) { return item["operationId"].text() == request.operation; });
+    const auto item =
+        std::ranges::find_if(items, [&](const Json& item) { return item["operationId"].text() == request.operation; });
     if (item == items.end()) return std::unexpected(LibraryError::Missing);
     if ((*item)["server"]["revision"].integer() != request.expected_revision ||
         (request.expected_local_sequence && (*item)["localSequence"].integer() != request.expected_local_sequence)) {

@@ -18,14 +18,14 @@ struct FailedEdit {
 // The newest earlier edit of the route that the server has answered.
 Result<std::optional<FailedEdit>> answered_edit(sql::Connection& connection, std::int64_t scope,
                                                 const std::string& route_id, std::int64_t new_sequence) {
-    TRY_LET(auto row, connection.query(
-        "SELECT p.sequence,p.action,p.payload,p.sync_receipt,p.server_base_revision,"
-        "(SELECT json_extract(s.canonical_json,'$.revision') FROM local_server_shadows s"
-        " WHERE s.scope=p.scope AND s.entity_kind='route' AND s.entity_id=p.entity_id"
-        " AND json_extract(s.canonical_json,'$.action')='upsert')"
-        " FROM local_outbox p WHERE p.scope=?1 AND p.entity_kind='route' AND p.entity_id=?2"
-        " AND p.sequence<?3 AND p.sync_receipt IS NOT NULL ORDER BY p.sequence DESC LIMIT 1",
-        scope, route_id, new_sequence));
+    TRY_LET(auto row,
+            connection.query("SELECT p.sequence,p.action,p.payload,p.sync_receipt,p.server_base_revision,"
+                             "(SELECT json_extract(s.canonical_json,'$.revision') FROM local_server_shadows s"
+                             " WHERE s.scope=p.scope AND s.entity_kind='route' AND s.entity_id=p.entity_id"
+                             " AND json_extract(s.canonical_json,'$.action')='upsert')"
+                             " FROM local_outbox p WHERE p.scope=?1 AND p.entity_kind='route' AND p.entity_id=?2"
+                             " AND p.sequence<?3 AND p.sync_receipt IS NOT NULL ORDER BY p.sequence DESC LIMIT 1",
+                             scope, route_id, new_sequence));
     TRY_LET(const bool found, row.step());
     if (!found) return std::nullopt;
     FailedEdit edit;
@@ -81,8 +81,8 @@ Result<bool> replace_failed_route_edit(sql::Transaction& transaction, std::int64
     if (on_its_way) return false;
 
     TRY_LET(const Json failed_payload, Json::parse(failed->payload));
-    TRY_LET(const auto text, transaction->first_text("SELECT payload FROM local_outbox WHERE sequence=?",
-                                                     new_sequence));
+    TRY_LET(const auto text,
+            transaction->first_text("SELECT payload FROM local_outbox WHERE sequence=?", new_sequence));
     if (!text) return std::unexpected(LibraryError::Storage);
     TRY_LET(Json payload, Json::parse(*text));
     if (failed_payload["structure"] == payload["structure"]) return false;
@@ -98,9 +98,8 @@ Result<bool> replace_failed_route_edit(sql::Transaction& transaction, std::int64
                          failed->action, payload.dump(), failed->server_revision, new_sequence));
 
     // The failed edit and everything queued behind it up to the new one.
-    const std::string replaced =
-        "(SELECT sequence FROM local_outbox WHERE scope=?1 AND entity_kind='route'"
-        " AND entity_id=?2 AND sequence>=?3 AND sequence<?4)";
+    const std::string replaced = "(SELECT sequence FROM local_outbox WHERE scope=?1 AND entity_kind='route'"
+                                 " AND entity_id=?2 AND sequence>=?3 AND sequence<?4)";
     for (const std::string& sql : {
              "UPDATE local_outbox SET sync_retired=1 WHERE sequence IN " + replaced,
              "DELETE FROM local_outbox_dependencies WHERE sequence=?4 AND depends_on IN " + replaced,

@@ -67,8 +67,8 @@ Result<void> delete_folder(sql::Transaction& transaction, std::int64_t scope, co
 Result<void> delete_deck_if_no_pending_work(sql::Transaction& transaction, std::int64_t scope, const std::string& id) {
     TRY(transaction->run(
         "DELETE FROM local_decks WHERE scope=?1 AND id=?2 AND NOT EXISTS("
-        "SELECT 1 FROM local_outbox WHERE scope=?1 AND " UNSETTLED("")
-        " AND (json_extract(payload,'$.bundle.deckId')=?2 OR json_extract(payload,'$.deckId')=?2))",
+        "SELECT 1 FROM local_outbox WHERE scope=?1 AND " UNSETTLED(
+            "") " AND (json_extract(payload,'$.bundle.deckId')=?2 OR json_extract(payload,'$.deckId')=?2))",
         scope, id));
     return {};
 }

@@ -16,8 +16,8 @@ namespace {
 // A run needs the whole snapshot also when only that can tell what became of an operation.
 Result<bool> awaits_snapshot(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(const auto found, connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_outbox WHERE scope=?"
-                                                       " AND last_sync_problem IS NULL AND " UNSETTLED("")
-                                                       " AND (" OUTCOME_EXPIRED " OR " ALREADY_INSTALLED "))",
+                                                       " AND last_sync_problem IS NULL AND " UNSETTLED(
+                                                           "") " AND (" OUTCOME_EXPIRED " OR " ALREADY_INSTALLED "))",
                                                        scope));
     return found == 1;
 }

@@ -29,8 +29,7 @@ constexpr std::size_t max_batch = 60;
 constexpr const char* card_images = STORED_IMAGES("", "t.entity_id=c.id", "");
 constexpr const char* deck_images =
     STORED_IMAGES("JOIN local_decks d ON d.id=t.entity_id AND d.scope=t.scope",
-                  "t.entity_id=d.id AND d.cover_card_id=c.id",
-                  " AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE);
+                  "t.entity_id=d.id AND d.cover_card_id=c.id", " AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE);
 
 Result<Json::Object> read_scope_batch(const Workspace& workspace, std::int64_t scope, const std::string& kind,
                                       const std::vector<std::string>& ids, const std::optional<std::string>& program,
@@ -67,8 +66,8 @@ Result<Json> read_batch(const Workspace& workspace, const ReadBatch& request) {
     std::vector<std::string> missing;
     for (const std::string& id : request.ids)
         if (!batch.contains(id)) missing.push_back(id);
-    TRY_LET(Json::Object more, read_scope_batch(workspace, onboarding->scope, request.kind, missing, std::nullopt,
-                                                INSTALLER_DECK_ID));
+    TRY_LET(Json::Object more,
+            read_scope_batch(workspace, onboarding->scope, request.kind, missing, std::nullopt, INSTALLER_DECK_ID));
     batch.merge(more);
     return Json(std::move(batch));
 }

@@ -132,8 +132,8 @@ Result<Json> run(const Workspace& workspace, const Command& command) {
     if (const auto* batch = std::get_if<ReadBatch>(&command.request)) return read_batch(workspace, *batch);
     if (const auto* undrawn = std::get_if<Pending>(&command.request)) {
         TRY(outdate_former_images(connection));
-        TRY_LET(auto found, targets(connection, workspace.images, scope, undrawn->root, undrawn->skip, 10, false,
-                                          undrawn->first));
+        TRY_LET(auto found,
+                targets(connection, workspace.images, scope, undrawn->root, undrawn->skip, 10, false, undrawn->first));
         return Json::array(std::move(found));
     }
     if (const auto* source = std::get_if<Source>(&command.request)) {

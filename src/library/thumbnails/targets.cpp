@@ -77,9 +77,8 @@ Result<std::vector<Json>> targets(sql::Connection& connection, const std::filesy
         any_revision = exclude_notes && place.program && place.ready;
     }
     const std::string skipped = Json::array({skip.begin(), skip.end()}).dump();
-    TRY_LET(auto rows,
-            connection.query(targets_sql, scope, root, any_visibility, skipped, program, any_revision,
-                             Json::array({first.begin(), first.end()}).dump()));
+    TRY_LET(auto rows, connection.query(targets_sql, scope, root, any_visibility, skipped, program, any_revision,
+                                        Json::array({first.begin(), first.end()}).dump()));
     std::vector<Json> found;
     while (found.size() < limit) {
         TRY_LET(const bool row, rows.step());

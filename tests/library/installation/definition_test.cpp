@@ -13,22 +13,24 @@ using test::id;
 TEST(RouteDefinition, KeepsItsExactBytes) {
     test::Learner learner;
     learner.add_deck(test::deck);
-    const Json bundle = test::json(
-        "{'deckId':'D','title':'Тема/1','quizzes':["
-        "{'id':'Q1','prompt':'é \\' \\n','items':[{'id':'A','text':'да','isCorrect':true},{'id':'B'}]},"
-        "{'id':'Q2','isActive':false}]}");
+    const Json bundle =
+        test::json("{'deckId':'D','title':'Тема/1','quizzes':["
+                   "{'id':'Q1','prompt':'é \\' \\n','items':[{'id':'A','text':'да','isCorrect':true},{'id':'B'}]},"
+                   "{'id':'Q2','isActive':false}]}");
     learner.run("INSERT INTO local_cards(scope,id,deck_id,card_key,title,created_at,bundle) VALUES (?,?,?,'k','t',1,?)",
                 learner.scope, id("AC1"), test::deck, bundle.dump());
     learner.add_route(test::json("{'title':'Маршрут','quizPolicy':'disabled','sections':[{'id':'S','items':[{'id':'I',"
                                  "'cardId':'missing'},{'id':'J','cardId':'" +
                                  id("AC1") + "'}]}]}"));
 
-    const auto definition = test::must(library::installation::definition(learner.connection(), learner.scope, test::route));
+    const auto definition =
+        test::must(library::installation::definition(learner.connection(), learner.scope, test::route));
     ASSERT_TRUE(definition);
     const Json& learning = definition->learning;
     const Json& question = learning["test"]["questions"].items()->front();
     const std::string snapshot =
-        R"({"card_id":")" + id("AC1") + R"(","card_title":"Тема/1","context":null,"items":[)"
+        R"({"card_id":")" + id("AC1") +
+        R"(","card_title":"Тема/1","context":null,"items":[)"
         R"({"explanation":null,"id":"A","is_correct":true,"text":"да"},{"explanation":null,"id":"B","is_correct":false,"text":null}],)"
         R"("prompt":"é \" \n","quiz_id":"Q1","route_section":{"id":"S","title":"Без секции"}})";
     EXPECT_EQ(question["snapshot"].dump(), snapshot);

@@ -23,12 +23,14 @@ struct Device : test::Learner {
     void edit(Json change) { must(library::edit(workspace(), library::new_operation_id(), std::move(change))); }
     library::Workspace workspace() { return must(library.workspace(connection(), context())); }
     void make_card(const std::string& card, const std::string& image) {
-        Json change = Editor::upload(Editor::card(card, test::deck, 0, "Ёлка", {"image"}), "image", image,
-                                     test::png_base64('A'));
+        Json change =
+            Editor::upload(Editor::card(card, test::deck, 0, "Ёлка", {"image"}), "image", image, test::png_base64('A'));
         Json bundle = change["bundle"];
-        bundle.set("recallItems",
-                   Json::array({Json{{"id", test::recall_item(card)}, {"clientKey", "key-" + card}, {"prompt", "Вопрос"},
-                                     {"answer", "Ответ"}, {"context", Json{{"kind", "card"}}}}}));
+        bundle.set("recallItems", Json::array({Json{{"id", test::recall_item(card)},
+                                                    {"clientKey", "key-" + card},
+                                                    {"prompt", "Вопрос"},
+                                                    {"answer", "Ответ"},
+                                                    {"context", Json{{"kind", "card"}}}}}));
         change.set("bundle", std::move(bundle));
         edit(std::move(change));
     }
@@ -39,16 +41,23 @@ struct Device : test::Learner {
         const Json queue = review(Json{{"type", "queue"}, {"query", query}, {"remember", true}});
         Json basis = review(Json{{"type", "answer_basis"}, {"query", query}, {"id", item}, {"operation", operation}});
         basis.set("reviewState", basis["item"]["state"]);
-        const Json answer = review(Json{{"type", "commit"}, {"query", query}, {"id", item}, {"operation", operation},
-                                        {"session", queue["sessionId"]}, {"rating", "good"}, {"basis", basis},
+        const Json answer = review(Json{{"type", "commit"},
+                                        {"query", query},
+                                        {"id", item},
+                                        {"operation", operation},
+                                        {"session", queue["sessionId"]},
+                                        {"rating", "good"},
+                                        {"basis", basis},
                                         {"result", test::json("{'reviewedAt':'2026-01-01T00:00:00Z',"
                                                               "'reviewState':{'version':1,'state':'learning'}}")}});
         if (answer["id"] != Json(operation)) throw std::runtime_error("not rated: " + answer.dump());
     }
     void add_test(const std::string& test_id, const std::string& deck_id) {
         run("INSERT INTO local_learning_test_work VALUES (?,?,?,?,'route_test',1,NULL,?)", scope, test_id, deck_id,
-            deck_id, Json{{"startedAt", "2026-01-03"}, {"attempts", Json::array({Json{{"definition",
-            Json{{"card", Json{{"id", first_card}}}}}}})}}.dump());
+            deck_id,
+            Json{{"startedAt", "2026-01-03"},
+                 {"attempts", Json::array({Json{{"definition", Json{{"card", Json{{"id", first_card}}}}}}})}}
+                .dump());
         run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,payload,"
             "receipt) VALUES (?,?,'test_session',?,'create',1,'','{}','{}')",
             scope, library::new_operation_id(), test_id);
@@ -69,12 +78,13 @@ struct Device : test::Learner {
     }
     // "kind action" of all that is queued for the account, each with what it waits for.
     std::string queued(const std::string& kind) {
-        return text("SELECT group_concat(line,'; ') FROM (SELECT o.action||coalesce(' '||(o.sync_receipt->>'$.code'),'')"
-                    "||coalesce(' after '||(SELECT group_concat(what,',') FROM (SELECT p.entity_kind what FROM "
-                    "local_outbox_dependencies d JOIN local_outbox p ON p.sequence=d.depends_on WHERE "
-                    "d.sequence=o.sequence ORDER BY what)),'') line "
-                    "FROM local_outbox o WHERE o.scope=? AND o.entity_kind=? ORDER BY o.sequence)",
-                    account_scope, kind);
+        return text(
+            "SELECT group_concat(line,'; ') FROM (SELECT o.action||coalesce(' '||(o.sync_receipt->>'$.code'),'')"
+            "||coalesce(' after '||(SELECT group_concat(what,',') FROM (SELECT p.entity_kind what FROM "
+            "local_outbox_dependencies d JOIN local_outbox p ON p.sequence=d.depends_on WHERE "
+            "d.sequence=o.sequence ORDER BY what)),'') line "
+            "FROM local_outbox o WHERE o.scope=? AND o.entity_kind=? ORDER BY o.sequence)",
+            account_scope, kind);
     }
 
     std::int64_t account_scope = 0;
@@ -106,7 +116,8 @@ TEST(HandOver, TakesAllWorkAlongAndLeavesTheBuiltInDeck) {
     device.run("INSERT INTO local_review_sessions VALUES (?,?,'old')", device.scope,
                Json::array({nullptr, id("GNE"), nullptr, false}).dump());
     device.run("INSERT INTO local_review_sessions VALUES (?,'[null,null,null,false,1,2]','other')", device.scope);
-    for (const char* draft : {"editor-draft:edit:1", "material-archive:1", "material-archive:01M49THV00HM52H949E3WZE96Y"}) {
+    for (const char* draft :
+         {"editor-draft:edit:1", "material-archive:1", "material-archive:01M49THV00HM52H949E3WZE96Y"}) {
         device.run("INSERT OR REPLACE INTO profile_work VALUES (?,?,?,'{}')", library::installation_user,
                    device.installation_id, draft);
     }
@@ -133,7 +144,8 @@ TEST(HandOver, TakesAllWorkAlongAndLeavesTheBuiltInDeck) {
 
     // The selections, here and in the queue, lack only the built-in card.
     EXPECT_EQ(device.text("SELECT group_concat(card_id) FROM (SELECT card_id FROM local_card_refs WHERE scope=? "
-                          "AND deck_id=? ORDER BY position)", account, selection),
+                          "AND deck_id=? ORDER BY position)",
+                          account, selection),
               second_card + "," + first_card);
     EXPECT_EQ(device.text("SELECT group_concat(payload->'$.cardIds','') FROM local_outbox WHERE entity_kind='deck' "
                           "AND payload->>'$.deckKind'='selection'"),
@@ -145,7 +157,8 @@ TEST(HandOver, TakesAllWorkAlongAndLeavesTheBuiltInDeck) {
     EXPECT_EQ(device.text("SELECT operation_id FROM local_outbox WHERE entity_kind='review_event'"), rating);
     EXPECT_EQ(device.text("SELECT payload->>'$._question' FROM local_outbox WHERE entity_kind='review_event'"),
               (Json{{"cardId", first_card}, {"clientKey", "key-" + first_card}}).dump());
-    EXPECT_EQ(device.text("SELECT group_concat(json_array_length(candidates)) FROM local_installation_review_sessions"), "2");
+    EXPECT_EQ(device.text("SELECT group_concat(json_array_length(candidates)) FROM local_installation_review_sessions"),
+              "2");
     device.enqueue_all();
     device.enqueue_all();
     EXPECT_EQ(device.queued("study_run"), "import after card,card,deck");
@@ -190,7 +203,8 @@ TEST(HandOver, ChangesNothingWhenTheAccountAlreadyHasAnId) {
     device.make_card(first_card, id("AS1"));
     device.run("INSERT INTO local_workspaces(user_id,workspace_id) VALUES ('user','workspace')");
     device.run("INSERT INTO local_decks(scope,id,line_id,title,kind,created_at) SELECT id,?,'L','Чужая','deck',1 "
-               "FROM local_workspaces WHERE user_id='user'", test::deck);
+               "FROM local_workspaces WHERE user_id='user'",
+               test::deck);
     {
         auto transaction = must(sql::Transaction::begin_immediate(device.connection()));
         EXPECT_FALSE(library::installation::bind_materials(transaction, device.installation_id, "user", "workspace"));

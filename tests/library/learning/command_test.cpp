@@ -15,7 +15,8 @@ std::string outcome(const char* family, const std::string& text) {
 }
 
 TEST(LearningCommand, ReadsRequestsAndNamesWhatIsWrong) {
-    const std::string page = R"({"version":1,"deckId":"d","snapshotToken":"t","cursor":"c","position":1,"timezone":"UTC",
+    const std::string page =
+        R"({"version":1,"deckId":"d","snapshotToken":"t","cursor":"c","position":1,"timezone":"UTC",
         "extendedTestHistory":false,"reviewVersions":null,"offset":0,"hasMore":false,"changes":[]})";
     std::string large_version = page;
     large_version.replace(large_version.find("\"version\":1"), 11, "\"version\":256");

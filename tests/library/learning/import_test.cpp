@@ -11,8 +11,8 @@ class ImportTest : public testing::Test {
 protected:
     ImportTest() {
         learner.who = learner.account();
-        learner.where = test::must(
-            library::ensure_workspace(learner.connection(), learner.who.user_id, learner.who.workspace_id));
+        learner.where =
+            test::must(library::ensure_workspace(learner.connection(), learner.who.user_id, learner.who.workspace_id));
         learner.add_deck(test::deck);
         learner.add_card(id("AC1"));
         learner.run("UPDATE local_cards SET canonical_editor_revision=1");
@@ -139,10 +139,10 @@ TEST_F(ImportTest, RatesWhatTheServersRecordsName) {
     item.set("state", test::json("{'version':4,'stability':3}"));
     basis.set("item", item);
     basis.set("reviewState", item["state"]);
-    const Json commit{{"type", "commit"},      {"query", Json::object()},
-                      {"id", id("AR1")},       {"operation", operation},
-                      {"rating", "good"},      {"session", library::new_operation_id()},
-                      {"basis", basis},        {"result", test::json("{'reviewedAt':'now','reviewState':{'version':5}}")}};
+    const Json commit{{"type", "commit"}, {"query", Json::object()},
+                      {"id", id("AR1")},  {"operation", operation},
+                      {"rating", "good"}, {"session", library::new_operation_id()},
+                      {"basis", basis},   {"result", test::json("{'reviewedAt':'now','reviewState':{'version':5}}")}};
     EXPECT_EQ(learner.review(commit)["reviewState"]["version"], Json(5));
     EXPECT_EQ(learner.text("SELECT action FROM local_outbox"), "rate");
 
@@ -169,7 +169,8 @@ TEST_F(ImportTest, StatisticsReplayOnlyWhatTheServerHasYetToCount) {
                            {"stateBefore", "new"},
                            {"stateAfter", "relearning"}});
     };
-    EXPECT_TRUE(stage(0, {definition(), state, event(id("AE1"), "hard", "2"), event(id("AE2"), "easy", "1")}, false).is_null());
+    EXPECT_TRUE(
+        stage(0, {definition(), state, event(id("AE1"), "hard", "2"), event(id("AE2"), "easy", "1")}, false).is_null());
     const auto statistics = [&] { return learner.review(test::json("{'type':'statistics'}")); };
     constexpr int answered = 1767312000, due = 1767571210;
     const Json known = Json::array({Json::array({id("AR1"), id("AC1"), test::deck, due, 0, 2,  //
@@ -184,7 +185,8 @@ TEST_F(ImportTest, StatisticsReplayOnlyWhatTheServerHasYetToCount) {
                                            {"{\"review\":{\"state\":{\"version\":5}}}", false},
                                            {"{\"review\":{\"state\":{\"version\":4}}}", true},
                                            {"{\"status\":\"conflict\"}", true}}) {
-        learner.run("UPDATE local_outbox SET sync_receipt=?", receipt ? std::optional<std::string>(receipt) : std::nullopt);
+        learner.run("UPDATE local_outbox SET sync_receipt=?",
+                    receipt ? std::optional<std::string>(receipt) : std::nullopt);
         EXPECT_EQ(statistics()["known"], counted ? known : Json::array());
         EXPECT_EQ(statistics()["items"].items()->size(), counted ? 0U : 1U);
     }

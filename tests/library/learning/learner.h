@@ -37,8 +37,8 @@ struct Learner : Profile {
     Json review(Json request) { return ask("review", std::move(request)); }
 
     void add_deck(const std::string& deck_id, const char* kind = "deck") {
-        run("INSERT INTO local_decks(scope,id,line_id,title,kind,created_at) VALUES (?,?,?,'Колода',?,1)", where, deck_id,
-            deck_id, kind);
+        run("INSERT INTO local_decks(scope,id,line_id,title,kind,created_at) VALUES (?,?,?,'Колода',?,1)", where,
+            deck_id, deck_id, kind);
     }
     // With one question and one recall item.
     void add_card(const std::string& card, const std::string& deck_id = deck) {
@@ -82,8 +82,8 @@ struct Learner : Profile {
                                            {"expectedActiveId", active}}},
                           {"state", run},
                           {"workRevision", start["workRevision"]}};
-        const Json answer = learning(
-            Json{{"type", "commit_study"}, {"operation", library::new_operation_id()}, {"change", change}});
+        const Json answer =
+            learning(Json{{"type", "commit_study"}, {"operation", library::new_operation_id()}, {"change", change}});
         if (!answer["revision"].is_integer()) throw std::runtime_error("not studied: " + answer.dump());
     }
 };

@@ -25,8 +25,12 @@ protected:
             Json{{"type", "commit_test"}, {"operation", library::new_operation_id()}, {"change", change}});
     }
     static Json new_test(const std::string& test_id, const std::string& kind) {
-        return Json{{"id", test_id},          {"routeId", test::deck},   {"kind", kind},
-                    {"status", "active"},     {"startedAt", "2026-01-01T00:00:00Z"}, {"completedAt", nullptr},
+        return Json{{"id", test_id},
+                    {"routeId", test::deck},
+                    {"kind", kind},
+                    {"status", "active"},
+                    {"startedAt", "2026-01-01T00:00:00Z"},
+                    {"completedAt", nullptr},
                     {"attempts", Json::array()}};
     }
     static Json creation(const Json& started, const Json& test) {
@@ -99,8 +103,8 @@ TEST_F(RouteTestTest, StartingAnewAbandonsTheRunningTestOnce) {
 }
 
 TEST_F(RouteTestTest, OnlyTheLatestFinishedRouteTestShowsItsDetails) {
-    for (const auto& [test_id, completed] : {std::pair(first_test, "2026-01-02T00:00:00Z"),
-                                             std::pair(second_test, "2026-01-03T00:00:00Z")}) {
+    for (const auto& [test_id, completed] :
+         {std::pair(first_test, "2026-01-02T00:00:00Z"), std::pair(second_test, "2026-01-03T00:00:00Z")}) {
         Json test = new_test(test_id, "route_test");
         commit(creation(start("route_test"), test));
         test.set("status", "completed");

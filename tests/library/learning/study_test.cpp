@@ -12,8 +12,8 @@ const std::string second_run = id("AR2");
 Json structure() {
     return test::json("{'title':'Маршрут','quizPolicy':'optional','sections':[{'id':'" + id("AS1") +
                       "','items':[{'id':'" + id("AT1") + "','cardId':'" + id("AC1") +
-                      "'}]}],'unsectionedItems':[{'id':'" + id("AT2") + "','cardId':'" + id("AC2") +
-                      "'},{'id':'" + id("AT3") + "','cardId':'" + id("ACX") + "'}]}");
+                      "'}]}],'unsectionedItems':[{'id':'" + id("AT2") + "','cardId':'" + id("AC2") + "'},{'id':'" +
+                      id("AT3") + "','cardId':'" + id("ACX") + "'}]}");
 }
 
 class StudyTest : public testing::Test {
@@ -31,7 +31,8 @@ protected:
     }
     // What a window that sees `seen` sends to create a run or, with `run`, to change it.
     Json change(const Json& seen, const std::string& action, const Json& run) {
-        const Json& active = seen["state"].is_null() || !seen["state"]["completedAt"].is_null() ? Json() : seen["state"]["id"];
+        const Json& active =
+            seen["state"].is_null() || !seen["state"]["completedAt"].is_null() ? Json() : seen["state"]["id"];
         return Json{{"id", run["id"]},
                     {"action", action},
                     {"payload", Json{{"deckId", test::deck},
@@ -83,8 +84,8 @@ TEST_F(StudyTest, ARepeatedRequestOrAnOldWindowChangesNothing) {
     EXPECT_EQ(learner.revision(), revision);
     EXPECT_EQ(learner.integer("SELECT count(*) FROM local_outbox"), 1);
 
-    for (const auto& [broken, code] : {std::pair(Json(), "local_conflict"),
-                                       std::pair(Json{{"workRevision", 1}}, "local_validation")}) {
+    for (const auto& [broken, code] :
+         {std::pair(Json(), "local_conflict"), std::pair(Json{{"workRevision", 1}}, "local_validation")}) {
         EXPECT_EQ(commit(library::new_operation_id(), broken), Json(code));
     }
     EXPECT_EQ(commit("no-uuid", change(seen, "create", run)), Json("local_validation"));

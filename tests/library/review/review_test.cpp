@@ -38,7 +38,9 @@ protected:
                                    {"result", test::json("{'reviewedAt':'2026-01-01T00:00:00Z',"
                                                          "'reviewState':{'version':1,'state':'learning'}}")}});
     }
-    std::int64_t ratings() { return learner.integer("SELECT count(*) FROM local_outbox WHERE entity_kind='review_event'"); }
+    std::int64_t ratings() {
+        return learner.integer("SELECT count(*) FROM local_outbox WHERE entity_kind='review_event'");
+    }
 
     test::Learner learner;
     const std::string item = test::recall_item(id("AC1"));
@@ -58,7 +60,8 @@ TEST_F(ReviewTest, ARatingGoesFromTheQueueToTheOutboxAndBack) {
     const Json shown = basis(item, operation);
     const Json receipt = rate(item, operation, first["sessionId"], shown);
     EXPECT_EQ(receipt["rating"], Json("good"));
-    const Json payload = test::must(Json::parse(learner.text("SELECT payload FROM local_outbox WHERE operation_id=?", operation)));
+    const Json payload =
+        test::must(Json::parse(learner.text("SELECT payload FROM local_outbox WHERE operation_id=?", operation)));
     EXPECT_EQ(payload["deviceSequence"], Json(learner.integer("SELECT max(sequence) FROM local_outbox")));
     EXPECT_EQ(payload["deviceId"], Json(learner.installation_id));
     EXPECT_FALSE(payload.contains("lease"));

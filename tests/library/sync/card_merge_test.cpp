@@ -12,13 +12,13 @@ using library::sync::card_merge::Prefer;
 
 // A record with two texts; each case changes parts of it by their place.
 Json changed(std::initializer_list<std::pair<const char*, const char*>> changes) {
-    Json record = test::json(
-        "{'assetRefs':[{'handle':'h','bytesHash':'1'}],'bundle':{'title':'T','assignment':'A','quizzes':[],"
-        "'meta':{'tags':['t']},'assets':[{'id':'h'}],'documentHash':'old',"
-        "'document':{'card':{'fill':'white'},'nodes':[{'id':'a','type':'text','text':'1'},"
-        "{'id':'b','type':'list','text':'2'}]}}}");
+    Json record =
+        test::json("{'assetRefs':[{'handle':'h','bytesHash':'1'}],'bundle':{'title':'T','assignment':'A','quizzes':[],"
+                   "'meta':{'tags':['t']},'assets':[{'id':'h'}],'documentHash':'old',"
+                   "'document':{'card':{'fill':'white'},'nodes':[{'id':'a','type':'text','text':'1'},"
+                   "{'id':'b','type':'list','text':'2'}]}}}");
     const std::function<void(Json&, std::string_view, const Json&)> put = [&](Json& owner, std::string_view path,
-                                                                             const Json& value) {
+                                                                              const Json& value) {
         const std::size_t dot = path.find('.');
         const std::string_view key = path.substr(0, dot);
         if (Json::Array* items = owner.items()) {
@@ -57,33 +57,55 @@ TEST(CardMerge, KeepsWhatDoesNotOverlap) {
          changed({{"bundle.title", "'X'"}}), "[]"},
         {"different fields", changed({{"bundle.title", "'L'"}}), changed({{"bundle.meta.tags", "['s']"}}),
          changed({{"bundle.title", "'L'"}, {"bundle.meta.tags", "['s']"}}), "[]"},
-        {"one field in two ways", changed({{"bundle.title", "'L'"}}), changed({{"bundle.title", "'S'"}}), {},
+        {"one field in two ways",
+         changed({{"bundle.title", "'L'"}}),
+         changed({{"bundle.title", "'S'"}}),
+         {},
          "[{'kind':'title'}]"},
         {"a title by time", changed({{"bundle.title", "'L'"}}), changed({{"bundle.title", "'S'"}}),
          changed({{"bundle.title", "'L'"}}), "[{'kind':'title'}]", Prefer::Local},
-        {"quizzes never by time", changed({{"bundle.quizzes", "[1]"}}), changed({{"bundle.quizzes", "[2]"}}), {},
-         "[{'kind':'quizzes'}]", Prefer::Local},
-        {"1 and 1.0", changed({{"bundle.quizzes", "[1]"}}), changed({{"bundle.quizzes", "[1.0]"}}), {},
+        {"quizzes never by time",
+         changed({{"bundle.quizzes", "[1]"}}),
+         changed({{"bundle.quizzes", "[2]"}}),
+         {},
+         "[{'kind':'quizzes'}]",
+         Prefer::Local},
+        {"1 and 1.0",
+         changed({{"bundle.quizzes", "[1]"}}),
+         changed({{"bundle.quizzes", "[1.0]"}}),
+         {},
          "[{'kind':'quizzes'}]"},
         {"different blocks", changed({{NODE "0.text", "'L'"}}), changed({{NODE "1.text", "'S'"}}),
          changed({{NODE "0.text", "'L'"}, {NODE "1.text", "'S'"}, {"bundle.documentHash", "null"}}), "[]"},
-        {"one block in two ways", changed({{NODE "1.text", "'L'"}}), changed({{NODE "1.text", "'S'"}}), {},
+        {"one block in two ways",
+         changed({{NODE "1.text", "'L'"}}),
+         changed({{NODE "1.text", "'S'"}}),
+         {},
          "[{'kind':'block','position':2,'type':'list'}]"},
-        {"a block edited and one added", changed({{NODE "0.text", "'L'"}}), changed({{NODE "2", "{'id':'c'}"}}), {},
+        {"a block edited and one added",
+         changed({{NODE "0.text", "'L'"}}),
+         changed({{NODE "2", "{'id':'c'}"}}),
+         {},
          "[{'kind':'structure'}]"},
         {"a block and the background", changed({{NODE "0.text", "'L'"}}),
          changed({{"bundle.document.card.fill", "'red'"}}),
          changed({{NODE "0.text", "'L'"}, {"bundle.document.card.fill", "'red'"}, {"bundle.documentHash", "null"}}),
          "[]"},
         {"an image added here, a title there",
-         changed({{NODE "2", "{'id':'c'}"}, {"assetRefs.1", "{'handle':'i','bytesHash':'2'}"},
+         changed({{NODE "2", "{'id':'c'}"},
+                  {"assetRefs.1", "{'handle':'i','bytesHash':'2'}"},
                   {"bundle.assets.1", "{'id':'i'}"}}),
          changed({{"bundle.title", "'S'"}}),
-         changed({{NODE "2", "{'id':'c'}"}, {"assetRefs.1", "{'handle':'i','bytesHash':'2'}"},
-                  {"bundle.assets.1", "{'id':'i'}"}, {"bundle.title", "'S'"}, {"bundle.documentHash", "null"}}),
+         changed({{NODE "2", "{'id':'c'}"},
+                  {"assetRefs.1", "{'handle':'i','bytesHash':'2'}"},
+                  {"bundle.assets.1", "{'id':'i'}"},
+                  {"bundle.title", "'S'"},
+                  {"bundle.documentHash", "null"}}),
          "[]"},
         {"an image replaced here, a block changed there",
-         changed({{NODE "0.text", "'L'"}, {"assetRefs.0.bytesHash", "'2'"}}), changed({{NODE "1.text", "'S'"}}), {},
+         changed({{NODE "0.text", "'L'"}, {"assetRefs.0.bytesHash", "'2'"}}),
+         changed({{NODE "1.text", "'S'"}}),
+         {},
          "[]"},
         {"a field taken out here", changed({{"bundle.assignment", "null"}}), changed({{"bundle.title", "'S'"}}),
          changed({{"bundle.assignment", "null"}, {"bundle.title", "'S'"}}), "[]"},

@@ -11,12 +11,10 @@ const std::string card_id = id("C01");
 const std::string other_card = id("C02");
 
 struct Device : Exchange {
-    Device() {
-        pull({server_deck(deck_id, 1), server_card(card_id, deck_id, 2), server_card(other_card, deck_id, 3)});
-    }
+    Device() { pull({server_deck(deck_id, 1), server_card(card_id, deck_id, 2), server_card(other_card, deck_id, 3)}); }
     Json next() {
-        return sync({{"type", "prepare"}, {"generation", "g1"}, {"skipped", Json::array()},
-                     {"workspace_card_links", true}});
+        return sync(
+            {{"type", "prepare"}, {"generation", "g1"}, {"skipped", Json::array()}, {"workspace_card_links", true}});
     }
     // Sends the next operation, which meets a newer version.
     void meet(const std::string& code, std::int64_t server_revision) {
@@ -43,12 +41,17 @@ struct Device : Exchange {
     Json end_run() { return sync({{"type", "record_run"}, {"succeeded", true}, {"retry_at", nullptr}}); }
     Json resolve(const std::string& choice, Json copy = nullptr) {
         const Json conflict = *sync({{"type", "conflicts"}}).items()->begin();
-        return sync({{"type", "resolve"}, {"operation", conflict["operationId"]}, {"choice", choice},
-                     {"copy_id", std::move(copy)}, {"expected_revision", conflict["server"]["revision"]},
+        return sync({{"type", "resolve"},
+                     {"operation", conflict["operationId"]},
+                     {"choice", choice},
+                     {"copy_id", std::move(copy)},
+                     {"expected_revision", conflict["server"]["revision"]},
                      {"expected_local_sequence", conflict["localSequence"]}});
     }
-    std::int64_t left() { return integer("SELECT count(*) FROM local_outbox WHERE sync_retired=0 AND"
-                                         " coalesce(sync_receipt->>'$.status','')!='applied'"); }
+    std::int64_t left() {
+        return integer("SELECT count(*) FROM local_outbox WHERE sync_retired=0 AND"
+                       " coalesce(sync_receipt->>'$.status','')!='applied'");
+    }
     void cover(const std::string& card) {
         Json change = deck(deck_id, "update");
         change.set("coverCardId", card);
@@ -150,8 +153,11 @@ TEST(Conflicts, AreChosenByWhoSeesTheNewestVersions) {
     EXPECT_EQ((*details["cards"].items())[0]["parts"].items()->front(), test::json("{'kind':'title'}"));
 
     const auto choose = [&](const char* choice, std::int64_t revision, Json copy = nullptr) {
-        return device.sync({{"type", "resolve"}, {"operation", shown["operationId"]}, {"choice", choice},
-                            {"copy_id", std::move(copy)}, {"expected_revision", revision},
+        return device.sync({{"type", "resolve"},
+                            {"operation", shown["operationId"]},
+                            {"choice", choice},
+                            {"copy_id", std::move(copy)},
+                            {"expected_revision", revision},
                             {"expected_local_sequence", shown["localSequence"]}});
     };
     EXPECT_EQ(choose("local", 8), Json("Карточка изменилась. Проверьте актуальные версии и повторите выбор."));
@@ -170,8 +176,10 @@ TEST(Conflicts, StillTellOfChangedQuestions) {
     Device device;
     Json change = retitled("Моя", 1);
     Json bundle = change["bundle"];
-    bundle.set("quizzes", Json::array({Json{{"id", id("Q01")}, {"prompt", "?"}, {"context", Json{{"kind", "card"}}},
-                                            {"items", Json::array()}}}));
+    bundle.set(
+        "quizzes",
+        Json::array(
+            {Json{{"id", id("Q01")}, {"prompt", "?"}, {"context", Json{{"kind", "card"}}}, {"items", Json::array()}}}));
     change.set("bundle", bundle);
     ASSERT_TRUE(device.edit(change).is_object());
     change.set("expectedLocalRevision", 2);
@@ -189,7 +197,8 @@ TEST(Conflicts, StillTellOfChangedQuestions) {
 TEST(Conflicts, KeepBothHalvesOfASelection) {
     Device device;
     device.pull({Exchange::server_selection(id("S01"), 4, {card_id})});
-    device.edit({{"kind", "deck"}, {"action", "membership"}, {"id", id("S01")}, {"cardIds", Json::array({other_card})}});
+    device.edit(
+        {{"kind", "deck"}, {"action", "membership"}, {"id", id("S01")}, {"cardIds", Json::array({other_card})}});
     Json update = Exchange::selection(id("S01"), "update", {});
     update.erase("cardIds");
     update.set("title", "Моя");

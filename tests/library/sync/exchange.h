@@ -26,14 +26,21 @@ struct Exchange : Editor {
     }
     // A whole snapshot in one page.
     Json snapshot(Json::Array changes) {
-        return sync({{"type", "stage_snapshot"}, {"token", "s"}, {"cursor", "g1:9"}, {"offset", 0}, {"after", 0},
-                     {"more", false}, {"changes", std::move(changes)}, {"versions", versions()}, {"scoped", false}});
+        return sync({{"type", "stage_snapshot"},
+                     {"token", "s"},
+                     {"cursor", "g1:9"},
+                     {"offset", 0},
+                     {"after", 0},
+                     {"more", false},
+                     {"changes", std::move(changes)},
+                     {"versions", versions()},
+                     {"scoped", false}});
     }
     static Json versions() { return {{"card", 1}, {"deck", 1}, {"folder", 1}, {"route", 1}}; }
 
     static Json record(const std::string& kind, const std::string& entity, const std::string& deck,
                        std::int64_t revision, Json data) {
-        return {{"kind", kind},         {"id", entity},           {"deckId", deck},           {"action", "upsert"},
+        return {{"kind", kind},         {"id", entity},           {"deckId", deck},         {"action", "upsert"},
                 {"revision", revision}, {"projectionVersion", 1}, {"data", std::move(data)}};
     }
     static Json gone(const std::string& kind, const std::string& entity, const std::string& deck, std::int64_t revision,
@@ -47,8 +54,13 @@ struct Exchange : Editor {
     static Json server_deck(const std::string& entity, std::int64_t revision, Json in_folder = nullptr,
                             const std::string& title = "Колода") {
         return record("deck", entity, entity, revision,
-                      {{"lineId", entity}, {"title", title}, {"description", nullptr}, {"kind", "deck"},
-                       {"folderId", std::move(in_folder)}, {"createdAt", 1'767'224'700}, {"coverCardId", nullptr},
+                      {{"lineId", entity},
+                       {"title", title},
+                       {"description", nullptr},
+                       {"kind", "deck"},
+                       {"folderId", std::move(in_folder)},
+                       {"createdAt", 1'767'224'700},
+                       {"coverCardId", nullptr},
                        {"editable", true}});
     }
     static Json server_selection(const std::string& entity, std::int64_t revision, Json::Array cards) {
@@ -65,8 +77,11 @@ struct Exchange : Editor {
         bundle.set("id", entity);
         bundle.set("contentVersion", revision);
         return record("card", entity, deck, revision,
-                      {{"cardKey", entity}, {"createdAt", 1'767'224'700}, {"editorRevision", revision},
-                       {"bundle", std::move(bundle)}, {"assetRefs", Json::array()}});
+                      {{"cardKey", entity},
+                       {"createdAt", 1'767'224'700},
+                       {"editorRevision", revision},
+                       {"bundle", std::move(bundle)},
+                       {"assetRefs", Json::array()}});
     }
     static Json server_route(const std::string& entity, const std::string& deck, std::int64_t revision,
                              const std::string& card_id) {
@@ -76,8 +91,12 @@ struct Exchange : Editor {
     // How the server answers an operation that it was sent.
     static Json receipt(const Json& offer, const std::string& status, std::int64_t revision = 1) {
         const Json envelope = must(Json::parse(offer["envelope"].text()));
-        return {{"operationId", offer["operationId"]}, {"fingerprint", offer["fingerprint"]}, {"status", status},
-                {"id", envelope["id"]}, {"kind", envelope["kind"]}, {"revision", revision}};
+        return {{"operationId", offer["operationId"]},
+                {"fingerprint", offer["fingerprint"]},
+                {"status", status},
+                {"id", envelope["id"]},
+                {"kind", envelope["kind"]},
+                {"revision", revision}};
     }
 
     // The titles of a table's rows, in their order.

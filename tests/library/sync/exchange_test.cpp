@@ -21,7 +21,7 @@ const Json conflict = "Локальные данные изменились. О�
 TEST(Exchange, SendsWhatWaitsForNothing) {
     const struct {
         const char* name;
-        const char* kind;     // of the waiting operation
+        const char* kind;  // of the waiting operation
         const char* action;
         const char* payload;
         const char* earlier;  // its prerequisite's receipt
@@ -113,15 +113,18 @@ TEST(Exchange, NamesQuestionsAndImagesAsTheServerDoes) {
     device.edit(Exchange::deck(deck_id));
     ack(device, Exchange::receipt(next(device), "applied"));
     const std::string own = id("A01"), theirs = id("A02");
-    Json change = Exchange::upload(Exchange::card(card_id, deck_id, 0, "Вода", {"image"}), "image", own,
-                                   test::png_base64('A'));
+    Json change =
+        Exchange::upload(Exchange::card(card_id, deck_id, 0, "Вода", {"image"}), "image", own, test::png_base64('A'));
     ASSERT_TRUE(device.edit(change).is_object());
     const Json offer = next(device);
     const Json reference = offer["assetRefs"].items()->front();
     EXPECT_EQ(device.sync({{"type", "read_asset"}, {"reference", reference}}), Json(test::png_base64('A')));
 
-    const std::string bytes = "\x89PNG\r\n\x1a\n" "theirs";
-    const Json canonical{{"assetId", theirs}, {"bytesHash", store::fingerprint(bytes)}, {"mimeType", "image/png"},
+    const std::string bytes = "\x89PNG\r\n\x1a\n"
+                              "theirs";
+    const Json canonical{{"assetId", theirs},
+                         {"bytesHash", store::fingerprint(bytes)},
+                         {"mimeType", "image/png"},
                          {"byteCount", bytes.size()}};
     Json mapped = canonical;
     mapped.set("handle", "image");
@@ -163,15 +166,22 @@ TEST(Exchange, CollectsASnapshotAcrossRestarts) {
                  Exchange::server_card(id("C02"), deck_id, 1, "Старая")});
     device.edit(Exchange::card(id("C03"), deck_id, 0, "Только здесь"));
     const auto page = [&](int offset, int after, bool more, Json::Array changes, const char* token = "s1") {
-        return device.sync({{"type", "stage_snapshot"}, {"token", token}, {"cursor", "g1:9"}, {"offset", offset},
-                            {"after", after}, {"more", more}, {"changes", std::move(changes)},
-                            {"versions", Exchange::versions()}, {"scoped", false}});
+        return device.sync({{"type", "stage_snapshot"},
+                            {"token", token},
+                            {"cursor", "g1:9"},
+                            {"offset", offset},
+                            {"after", after},
+                            {"more", more},
+                            {"changes", std::move(changes)},
+                            {"versions", Exchange::versions()},
+                            {"scoped", false}});
     };
     ASSERT_TRUE(page(0, 1, true, {Exchange::server_deck(deck_id, 1)}).is_null());
     EXPECT_EQ(page(1, 1, true, {}), conflict) << "it would never end";
     device.reopen();
-    EXPECT_EQ(device.sync({{"type", "snapshot_state"}}),
-              (Json{{"token", "s1"}, {"offset", 1}, {"scope", {{"scoped", false}, {"versions", Exchange::versions()}}}}));
+    EXPECT_EQ(
+        device.sync({{"type", "snapshot_state"}}),
+        (Json{{"token", "s1"}, {"offset", 1}, {"scope", {{"scoped", false}, {"versions", Exchange::versions()}}}}));
     EXPECT_TRUE(page(1, 2, true, {}, "s2").is_string()) << "another snapshot's page";
     ASSERT_TRUE(page(1, 2, true, {Exchange::server_card(card_id, deck_id, 2, "Новая")}).is_null());
     EXPECT_EQ(device.titles("local_cards"), "Карточка,Старая,Только здесь");

@@ -27,8 +27,9 @@ TEST(Projection, TakesRecordsInWhateverOrderTheyCome) {
     device.pull({Exchange::server_deck(deck_id, 2, subfolder), Exchange::server_folder(subfolder, 3, folder_id)});
     EXPECT_EQ(device.titles("local_cards"), "Карточка");
     device.pull({Exchange::server_folder(folder_id, 4)});
-    EXPECT_EQ(device.text("SELECT d.folder_id||f.parent_id FROM local_decks d JOIN local_folders f ON f.id=d.folder_id"),
-              subfolder + folder_id);
+    EXPECT_EQ(
+        device.text("SELECT d.folder_id||f.parent_id FROM local_decks d JOIN local_folders f ON f.id=d.folder_id"),
+        subfolder + folder_id);
     EXPECT_EQ(device.damage(), "");
 }
 
@@ -60,8 +61,9 @@ TEST(Projection, BringsAFolderBackWithItsSubfoldersAndDecks) {
     EXPECT_EQ(device.count("local_folders"), 0);
     device.run("UPDATE local_outbox SET sync_retired=1");
     device.pull({Exchange::server_folder(folder_id, 1)});
-    EXPECT_EQ(device.text("SELECT d.folder_id||f.parent_id FROM local_decks d JOIN local_folders f ON f.id=d.folder_id"),
-              subfolder + folder_id);
+    EXPECT_EQ(
+        device.text("SELECT d.folder_id||f.parent_id FROM local_decks d JOIN local_folders f ON f.id=d.folder_id"),
+        subfolder + folder_id);
 }
 
 TEST(Projection, GetsOutOfARingOfFolders) {
@@ -152,8 +154,8 @@ TEST(Projection, TakesAPageWholeOrNotAtAll) {
         EXPECT_TRUE(device.sync({{"type", "state"}})["cursor"].is_null());
     }
     Exchange device;
-    EXPECT_EQ(device.sync({{"type", "apply"}, {"cursor", "c"}, {"changes", deck_with_contents(1)},
-                           {"learning_position", -1}}),
+    EXPECT_EQ(device.sync(
+                  {{"type", "apply"}, {"cursor", "c"}, {"changes", deck_with_contents(1)}, {"learning_position", -1}}),
               Json("Некорректная позиция учебных данных."));
     EXPECT_EQ(device.count("local_decks"), 0);
 }

@@ -30,7 +30,9 @@ bool in_range(const Json& value, std::int64_t min, std::int64_t max) {
     return number && *number >= min && *number <= max;
 }
 
-bool valid_cell(const Json& cell) { return valid_text(cell["html"].is_null() ? cell["text"] : cell["html"], 0, 20'000); }
+bool valid_cell(const Json& cell) {
+    return valid_text(cell["html"].is_null() ? cell["text"] : cell["html"], 0, 20'000);
+}
 
 bool valid_table(const Json& content) {
     const Json::Array* columns = content["columns"].items();
@@ -107,9 +109,9 @@ bool valid_context(const Json& context, const Names& nodes, const Names& groups)
 bool valid_quiz_items(const Json& value) {
     const Json::Array* items = value.items();
     return items && items->size() >= 2 && items->size() <= 20 &&
-           std::ranges::all_of(*items, [](const Json& item) {
-               return item["isCorrect"].is_bool() && valid_text(item["text"], 1, 4'000);
-           }) &&
+           std::ranges::all_of(
+               *items,
+               [](const Json& item) { return item["isCorrect"].is_bool() && valid_text(item["text"], 1, 4'000); }) &&
            std::ranges::any_of(*items, [](const Json& item) { return item["isCorrect"] == Json(true); });
 }
 
@@ -159,10 +161,10 @@ bool normalize(Json& card) {
         return valid_context(item["context"], ids, groups) && valid_text(item["prompt"], 1, 4'000);
     };
     return recall_items && recall_items->size() <= max_recall_items && quizzes && quizzes->size() <= max_quizzes &&
-           std::ranges::all_of(*recall_items, [&](const Json& item) {
-               return asked(item) && valid_text(item["answer"], 1, 8'000);
-           }) &&
-           std::ranges::all_of(*quizzes, [&](const Json& quiz) { return asked(quiz) && valid_quiz_items(quiz["items"]); });
+           std::ranges::all_of(*recall_items,
+                               [&](const Json& item) { return asked(item) && valid_text(item["answer"], 1, 8'000); }) &&
+           std::ranges::all_of(*quizzes,
+                               [&](const Json& quiz) { return asked(quiz) && valid_quiz_items(quiz["items"]); });
 }
 
 }  // namespace

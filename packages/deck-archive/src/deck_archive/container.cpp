@@ -157,8 +157,11 @@ bool valid_utf8(std::string_view text) {
     for (std::size_t i = 0; i < text.size();) {
         const auto byte = [&](std::size_t at) { return at < text.size() ? static_cast<unsigned char>(text[at]) : 0u; };
         const unsigned lead = byte(i);
-        const std::size_t length = lead < 0x80 ? 1 : lead >= 0xC2 && lead < 0xE0 ? 2 : lead >= 0xE0 && lead < 0xF0 ? 3
-                                                 : lead >= 0xF0 && lead < 0xF5 ? 4 : 0;
+        const std::size_t length = lead < 0x80                   ? 1
+                                   : lead >= 0xC2 && lead < 0xE0 ? 2
+                                   : lead >= 0xE0 && lead < 0xF0 ? 3
+                                   : lead >= 0xF0 && lead < 0xF5 ? 4
+                                                                 : 0;
         if (length == 0) return false;
         for (std::size_t k = 1; k < length; ++k) {
             if ((byte(i + k) & 0xC0) != 0x80) return false;
@@ -177,12 +180,12 @@ bool valid_utf8(std::string_view text) {
 bool special_file(const Entry& entry) {
     if (entry.host != 3 && entry.host != 19) return false;
     switch (entry.attributes >> 16 & 0xF000) {
-        case 0x1000:
-        case 0x2000:
-        case 0x6000:
-        case 0xA000:
-        case 0xC000: return true;
-        default: return false;
+    case 0x1000:
+    case 0x2000:
+    case 0x6000:
+    case 0xA000:
+    case 0xC000: return true;
+    default: return false;
     }
 }
 
@@ -245,8 +248,7 @@ Result<std::string> unpack(std::string_view data, const Entry& entry) {
     } else if (data.size() == entry.size) {
         content.emplace(data);
     }
-    if (!content ||
-        crc32_z(0, reinterpret_cast<const Bytef*>(content->data()), content->size()) != entry.crc) {
+    if (!content || crc32_z(0, reinterpret_cast<const Bytef*>(content->data()), content->size()) != entry.crc) {
         return std::unexpected(Error::ChecksumMismatch);
     }
     return std::move(*content);
@@ -325,12 +327,40 @@ Result<std::string> write_entry(LimitedWriter& writer, std::string_view path, st
     }
     const std::string_view data = stored ? content : *compressed;
 
-    TRY(writer.write(Record().u32(local_signature).u16(20).u16(flags).u16(method).u32(0).u32(0).u32(0).u32(0)
-                         .u16(path.size()).u16(0).text(path).bytes()));
+    TRY(writer.write(Record()
+                         .u32(local_signature)
+                         .u16(20)
+                         .u16(flags)
+                         .u16(method)
+                         .u32(0)
+                         .u32(0)
+                         .u32(0)
+                         .u32(0)
+                         .u16(path.size())
+                         .u16(0)
+                         .text(path)
+                         .bytes()));
     TRY(writer.write(data));
     TRY(writer.write(Record().u32(descriptor_signature).u32(crc).u32(data.size()).u32(content.size()).bytes()));
-    return Record().u32(central_signature).u16(20).u16(20).u16(flags).u16(method).u32(0).u32(crc).u32(data.size())
-        .u32(content.size()).u16(path.size()).u16(0).u16(0).u16(0).u16(0).u32(0).u32(offset).text(path).bytes();
+    return Record()
+        .u32(central_signature)
+        .u16(20)
+        .u16(20)
+        .u16(flags)
+        .u16(method)
+        .u32(0)
+        .u32(crc)
+        .u32(data.size())
+        .u32(content.size())
+        .u16(path.size())
+        .u16(0)
+        .u16(0)
+        .u16(0)
+        .u16(0)
+        .u32(0)
+        .u32(offset)
+        .text(path)
+        .bytes();
 }
 
 }  // namespace
@@ -383,9 +413,8 @@ Result<Files> read(std::string_view input) {
     }
     if (entries.size() != directory->entries) return std::unexpected(Error::ReadFailed);
     std::ranges::sort(occupied);
-    const auto overlap = std::ranges::adjacent_find(occupied, [](const Range& left, const Range& right) {
-        return left.end > right.begin;
-    });
+    const auto overlap = std::ranges::adjacent_find(
+        occupied, [](const Range& left, const Range& right) { return left.end > right.begin; });
     if (overlap != occupied.end()) return std::unexpected(Error::ReadFailed);
 
     Files files;
@@ -412,8 +441,16 @@ Result<File> write(const Files& files, File file) {
     }
     const std::uint64_t offset = writer.written();
     TRY(writer.write(directory));
-    TRY(writer.write(Record().u32(end_signature).u16(0).u16(0).u16(files.size()).u16(files.size())
-                         .u32(directory.size()).u32(offset).u16(0).bytes()));
+    TRY(writer.write(Record()
+                         .u32(end_signature)
+                         .u16(0)
+                         .u16(0)
+                         .u16(files.size())
+                         .u16(files.size())
+                         .u32(directory.size())
+                         .u32(offset)
+                         .u16(0)
+                         .bytes()));
     errno = 0;
     if (std::fflush(file.get()) != 0) return std::unexpected(Error::io(errno));
     return file;

@@ -31,8 +31,8 @@ void append_double(std::string& out, double value, Form form) {
     }
     // The shortest digits, "d.ddde±xx", taken apart and set anew.
     std::array<char, 32> buffer;
-    const char* end = std::to_chars(buffer.data(), buffer.data() + buffer.size(), std::abs(value),
-                                    std::chars_format::scientific).ptr;
+    const char* end =
+        std::to_chars(buffer.data(), buffer.data() + buffer.size(), std::abs(value), std::chars_format::scientific).ptr;
     const std::string_view text(buffer.data(), end - buffer.data());
     const std::size_t mark = text.find('e');
     std::string digits(text.substr(0, mark));

@@ -83,8 +83,7 @@ Result<ImageDetails> image_details(std::string_view bytes) {
         details.mime_type = "image/webp";
         size = webp_size(bytes);
     }
-    if (!size || size->width == 0 || size->height == 0 ||
-        std::uint64_t{size->width} * size->height > max_pixels) {
+    if (!size || size->width == 0 || size->height == 0 || std::uint64_t{size->width} * size->height > max_pixels) {
         return std::unexpected(Error::InvalidImage);
     }
     details.width = size->width;

@@ -38,17 +38,16 @@ void html_fields(Value& document, const Visit& visit) {
         auto* content = member(node, "content");
         if (type == "text") visit_html(content);
         if (type == "table") {
-            elements(content, "rows", [&](auto& row) {
-                elements(&row, "cells", [&](auto& cell) { visit_html(&cell); });
-            });
+            elements(content, "rows",
+                     [&](auto& row) { elements(&row, "cells", [&](auto& cell) { visit_html(&cell); }); });
         }
     });
 }
 
 bool starts_with_ignoring_case(std::string_view text, std::string_view lower) {
     return text.size() >= lower.size() && std::ranges::equal(text.substr(0, lower.size()), lower, [](char a, char b) {
-        return (a >= 'A' && a <= 'Z' ? a - 'A' + 'a' : a) == b;
-    });
+               return (a >= 'A' && a <= 'Z' ? a - 'A' + 'a' : a) == b;
+           });
 }
 
 UChar32 character_at(std::string_view text, std::size_t position, std::size_t& next) {
@@ -89,7 +88,8 @@ struct Tag {
 };
 
 std::optional<Tag> next_opening(std::string_view html, std::size_t position) {
-    for (position = html.find('<', position); position != std::string_view::npos; position = html.find('<', position + 1)) {
+    for (position = html.find('<', position); position != std::string_view::npos;
+         position = html.find('<', position + 1)) {
         if (!starts_with_ignoring_case(html.substr(position), "<a") || word_at(html, position + 2)) continue;
         const std::size_t end = html.find('>', position + 2);
         if (end == std::string_view::npos) return std::nullopt;
@@ -99,7 +99,8 @@ std::optional<Tag> next_opening(std::string_view html, std::size_t position) {
 }
 
 std::optional<Tag> next_closing(std::string_view html, std::size_t position) {
-    for (position = html.find("</", position); position != std::string_view::npos; position = html.find("</", position + 1)) {
+    for (position = html.find("</", position); position != std::string_view::npos;
+         position = html.find("</", position + 1)) {
         if (!starts_with_ignoring_case(html.substr(position), "</a")) continue;
         const std::size_t end = skip_white(html, position + 3);
         if (end < html.size() && html[end] == '>') return Tag{position, end + 1, {}};

@@ -40,13 +40,12 @@ bool valid_section(const Json& section, const Keys& cards, std::set<std::string_
     if (!valid_text(section["title"], 1, 160) || !optional_text(section["description"], 1'000)) return false;
     if (listed.is_null()) return true;
     return listed.items() && std::ranges::all_of(*listed.items(), [&](const Json& card) {
-        return card.is_string() && cards.contains(card.text()) && used.insert(card.text()).second;
-    });
+               return card.is_string() && cards.contains(card.text()) && used.insert(card.text()).second;
+           });
 }
 
 bool valid_route(const Json& route, const Keys& cards) {
-    if (!valid_text(route["title"], 1, 160) ||
-        !one_of(route["quizPolicy"], {"optional", "disabled", "required"})) {
+    if (!valid_text(route["title"], 1, 160) || !one_of(route["quizPolicy"], {"optional", "disabled", "required"})) {
         return false;
     }
     // Cards outside the sections, as default routes list them.
@@ -75,15 +74,14 @@ Result<Json> normalize_deck(const Json& deck) {
     const std::string line = line_id(deck["lineId"]);
     const Json& outcomes = deck["learningOutcomes"];
     const bool valid_outcomes =
-        outcomes.is_null() || (outcomes.items() && outcomes.items()->size() <= 10 &&
-                               std::ranges::all_of(*outcomes.items(), [](const Json& outcome) {
-                                   return valid_text(outcome, 1, 240);
-                               }));
+        outcomes.is_null() ||
+        (outcomes.items() && outcomes.items()->size() <= 10 &&
+         std::ranges::all_of(*outcomes.items(), [](const Json& outcome) { return valid_text(outcome, 1, 240); }));
     if (line.empty() || !valid_text(deck["title"], 2, 160) ||
         !(deck["versionLabel"].is_null() || valid_text(deck["versionLabel"], 1, 64)) ||
         !optional_text(deck["description"], 2'000) || !optional_text(deck["fullDescription"], 12'000) ||
-        !optional_text(deck["aiDescription"], 2'000) ||
-        !(deck["key"].is_null() || valid_key(deck["key"].text())) || !valid_outcomes ||
+        !optional_text(deck["aiDescription"], 2'000) || !(deck["key"].is_null() || valid_key(deck["key"].text())) ||
+        !valid_outcomes ||
         !one_of(deck["materialMaturityStatus"], {"draft", "editor_reviewed", "user_approved", "expert_reviewed"})) {
         return std::unexpected(Error::InvalidMetadata);
     }
