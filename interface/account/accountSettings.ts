@@ -1,7 +1,7 @@
 import { nextTick } from 'vue'
 import { AiStorage } from '@/ai/storage'
-import { server } from '@/desktop/bridge'
-import type { Account } from './account'
+import { server } from '@/native/bridge'
+import type { Account } from '@/profile/account'
 
 export interface NotificationPreference {
   category: string

@@ -1,4 +1,4 @@
-import type { DeviceSession } from '@/desktop/bridge'
+import type { DeviceSession } from '@/native/bridge'
 import { dateAndTime } from '@/shared/text'
 
 const platforms: Record<string, string> = { android: 'Android', linux: 'Linux', macos: 'macOS', windows: 'Windows' }

@@ -1,7 +1,7 @@
 import { onBeforeUnmount, type Ref } from 'vue'
 import { useRoute, useRouter, type RouteLocationNormalized } from 'vue-router'
-import { errorMessage, localLibrary } from '@/desktop/bridge'
-import type { Profile } from '@/desktop/profile'
+import { errorMessage, localLibrary } from '@/native/bridge'
+import type { Profile } from '@/profile/profile'
 import { useUiStore } from '@/shared/ui'
 
 const leaving: Record<string, string> = { 'deck.study': 'study_leave', 'test.session': 'test_leave' }

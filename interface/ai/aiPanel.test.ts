@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { nextTick, reactive } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { AiRequest } from '@/desktop/bridge'
+import type { AiRequest } from '@/native/bridge'
 import { aiActions, type AiAction } from './actions'
 import { createAiPanel, type AiPanelStore } from './aiPanel'
 import type { AiOperation, Integration } from './types'

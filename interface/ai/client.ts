@@ -1,4 +1,4 @@
-import type { AiRequest } from '@/desktop/bridge'
+import type { AiRequest } from '@/native/bridge'
 import type { Admission, AiOperation, AiTarget, Availability, LinkContext, RequestDecision, Snapshot } from './types'
 
 export type SendAi = <T>(request: AiRequest, signal?: AbortSignal) => Promise<T>

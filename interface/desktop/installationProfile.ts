@@ -3,10 +3,10 @@ import { createLearning } from '@/learning/learning'
 import { LocalLibraryAdapter } from '@/material/localLibrary'
 import { LocalThumbnails } from '@/material/thumbnails'
 import { archiveFiles } from './archiveFiles'
-import { localLibrary, renderThumbnail, type InstallationIdentity } from './bridge'
-import { builtInDeck } from './builtInDeck'
-import type { PendingWrites } from './pendingWrites'
-import type { Profile } from './profile'
+import { localLibrary, renderThumbnail, type InstallationIdentity } from '@/native/bridge'
+import { builtInDeck } from '@/material/builtInDeck'
+import type { PendingWrites } from '@/native/pendingWrites'
+import type { Profile } from '@/profile/profile'
 
 /** Everything the screens work through while no account is used: the library of this device alone. */
 export function createInstallationProfile(

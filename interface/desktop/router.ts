@@ -3,7 +3,7 @@ import LibraryCards from '@/library/LibraryCards.vue'
 import LibraryMaterials from '@/library/LibraryMaterials.vue'
 import ProgramMaterials from '@/program/ProgramMaterials.vue'
 import { useUiStore } from '@/shared/ui'
-import { website } from './bridge'
+import { website } from '@/native/bridge'
 import MainWindow from './MainWindow.vue'
 
 // Routes of one component share its screen: a card opens over its deck without reading the deck again.
@@ -81,7 +81,7 @@ const screens: RouteRecordRaw[] = [
   {
     name: 'deck.print',
     path: '/library/decks/:deckId/print',
-    component: () => import('@/document/DeckPrintPage.vue'),
+    component: () => import('@/library/DeckPrintPage.vue'),
   },
   { path: '', component: ProgramMaterials, children: materialScreens },
   { name: 'library.program', path: '/library/programs/:participationId', component: ProgramRoute, ...account },

@@ -1,7 +1,7 @@
 import { onBeforeUnmount, onMounted, ref } from 'vue'
 import { useRouter } from 'vue-router'
 import { useUiStore } from '@/shared/ui'
-import { desktopWindow, errorMessage, events, subscriptions, type LaunchIntent } from './bridge'
+import { desktopWindow, errorMessage, events, subscriptions, type LaunchIntent } from '@/native/bridge'
 
 const keptArchives = 16
 

@@ -1,7 +1,7 @@
 import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryHistory, createRouter } from 'vue-router'
-import { session, type SessionStatus } from './bridge'
+import { session, type SessionStatus } from '@/native/bridge'
 import { useSession, type Session } from './useSession'
 
 const local: SessionStatus = { state: 'local', installation_id: 'i', context_id: 'c' }

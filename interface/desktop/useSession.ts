@@ -1,7 +1,7 @@
 import { computed, onBeforeUnmount, onMounted, ref, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router'
 import { failIncidentEvent, startIncidentEvent } from '@/incident/trail'
-import { errorMessage, events, session, subscriptions, type SessionStatus } from './bridge'
+import { errorMessage, events, session, subscriptions, type SessionStatus } from '@/native/bridge'
 
 export type HeldStatus = SessionStatus | { state: 'unresolved' }
 

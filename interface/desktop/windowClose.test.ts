@@ -2,7 +2,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { registerCloseGuard, type CloseAnswer } from '@/shared/closeGuard'
 import { useUiStore } from '@/shared/ui'
-import { replaceWindowShell } from './shell'
+import { replaceWindowShell } from '@/native/shell'
 import { answerCloseRequest } from './windowClose'
 
 let log: unknown[]

@@ -1,6 +1,6 @@
 import { requestEditorClose } from '@/shared/closeGuard'
 import { useUiStore } from '@/shared/ui'
-import { desktopWindow, errorText } from './bridge'
+import { desktopWindow, errorText } from '@/native/bridge'
 
 export interface CloseSteps {
   /** Waits for saves that are under way; fails when one can't be made. */

@@ -1,7 +1,7 @@
 import { errorCode } from '@/shared/errors'
 import type { Catalog, CatalogDeck, CatalogPage, Denied } from '@/sync/catalog'
 import type { DownloadState, Inventory } from '@/sync/inventory'
-import { SyncFailure } from '@/sync/requests'
+import { SyncFailure } from '@/native/requests'
 import type { Downloads } from '@/sync/runner'
 import { noChecksum, RootDownload, verify, type Root, type RootHost } from './rootDownload'
 

@@ -1,5 +1,5 @@
 import type { LocalThumbnails, ThumbnailTarget } from '@/material/thumbnails'
-import { SyncFailure, type Send } from '@/sync/requests'
+import { SyncFailure, type Send } from '@/native/requests'
 
 interface Target extends ThumbnailTarget {
   editorRevision: number

@@ -1,6 +1,6 @@
 import { errorCode } from '@/shared/errors'
 import { fetchImage } from '@/sync/images'
-import { SyncFailure, type AssetReference, type Send } from '@/sync/requests'
+import { SyncFailure, type AssetReference, type Send } from '@/native/requests'
 import type { DownloadThumbnails } from './downloadThumbnails'
 import type { DownloadState } from '@/sync/inventory'
 

@@ -1,5 +1,5 @@
-import { localLibrary, type Identity } from '@/desktop/bridge'
-import { newEntityId, newOperationId } from '@/desktop/identifiers'
+import { localLibrary, type Identity } from '@/native/bridge'
+import { newEntityId, newOperationId } from '@/native/identifiers'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import { errorCode, errorMessage } from '@/shared/errors'
 import { KeyedReadCache } from '@/shared/keyedReadCache'

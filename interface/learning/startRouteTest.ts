@@ -1,5 +1,5 @@
-import { LearningRouteUpdated } from '@/learning/learningRouteUpdated'
-import type { Learning } from '@/learning/learning'
+import { LearningRouteUpdated } from './learningRouteUpdated'
+import type { Learning } from './learning'
 import { useUiStore } from '@/shared/ui'
 
 /** Starts a test of a route; one whose route changed meanwhile starts anew when the user agrees. */

@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { useProfile } from '@/desktop/profile'
+import { useProfile } from '@/profile/profile'
 import type { DeckStudy, DeckView } from '@/material/types'
 import type { ToastType } from '@/shared/ui'
 import type { QuizAnswer } from './quizAttempt'

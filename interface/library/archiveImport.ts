@@ -1,4 +1,4 @@
-import type { ArchiveImportSummary } from '@/desktop/bridge'
+import type { ArchiveImportSummary } from '@/native/bridge'
 import type { ProcessStep } from '@/shared/ProcessProgressModal.vue'
 
 /** A failure whose message is a finished sentence for the user. */

@@ -1,7 +1,7 @@
 import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { profileKey } from '@/desktop/profile'
+import { profileKey } from '@/profile/profile'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import { useUiStore } from '@/shared/ui'
 import CardSelectionsModal from './CardSelectionsModal.vue'

@@ -1,6 +1,6 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
-import { profileKey } from '@/desktop/profile'
+import { profileKey } from '@/profile/profile'
 import { deckView } from './testViews'
 import { useDeck } from './useDeck'
 

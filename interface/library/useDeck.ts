@@ -1,5 +1,5 @@
 import { onBeforeUnmount, ref, shallowRef } from 'vue'
-import { useProfile } from '@/desktop/profile'
+import { useProfile } from '@/profile/profile'
 import type { DeckStudy, DeckView } from '@/material/types'
 import type { ReviewSummary } from '@/learning/reviewAdapter'
 import { errorCode } from '@/shared/errors'

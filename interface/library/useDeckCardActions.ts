@@ -1,5 +1,5 @@
 import { ref, shallowRef, type Ref } from 'vue'
-import { useProfile } from '@/desktop/profile'
+import { useProfile } from '@/profile/profile'
 import type { CardView, DeckView } from '@/material/types'
 import { useUiStore } from '@/shared/ui'
 import { failureText } from './failure'

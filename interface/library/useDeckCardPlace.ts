@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef, watch, type Ref } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
-import { useProfile } from '@/desktop/profile'
+import { useProfile } from '@/profile/profile'
 import type { CardView, DeckCardView, DeckView } from '@/material/types'
 import { navigateWithEditorConfirmation } from '@/shared/closeGuard'
 import { useUiStore } from '@/shared/ui'

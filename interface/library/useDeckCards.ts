@@ -1,5 +1,5 @@
 import { computed, ref, watch, type Ref } from 'vue'
-import { useProfile } from '@/desktop/profile'
+import { useProfile } from '@/profile/profile'
 import type { DeckCardQuery, DeckCardView, SortOrder, StudyRoute } from '@/material/types'
 import { canGroupBy, groupCards } from './cardSections'
 import { useList } from './useList'

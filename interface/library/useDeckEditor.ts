@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { useProfile } from '@/desktop/profile'
+import { useProfile } from '@/profile/profile'
 import type { DeckView, UpdateDeckInput } from '@/material/types'
 import { useSaving } from './useSaving'
 

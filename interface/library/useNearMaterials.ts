@@ -1,5 +1,5 @@
 import { computed, type Ref } from 'vue'
-import { useProfile } from '@/desktop/profile'
+import { useProfile } from '@/profile/profile'
 import type { MaterialItem } from '@/material/types'
 import { useNearItems } from './useNearItems'
 import { usePictures } from './usePictures'

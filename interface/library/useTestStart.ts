@@ -1,10 +1,10 @@
 import { ref } from 'vue'
 import { useRouter } from 'vue-router'
-import { useProfile } from '@/desktop/profile'
+import { useProfile } from '@/profile/profile'
 import type { DeckStudy, DeckView, StudyRoute } from '@/material/types'
 import { useUiStore } from '@/shared/ui'
 import { failureText } from './failure'
-import { startRouteTest } from './startRouteTest'
+import { startRouteTest } from '@/learning/startRouteTest'
 
 /** The route a test of the whole deck goes along: the one the learner is on, else the deck's own. */
 export function testRoute({ routes, defaultRoute, lastStartedRouteId, cta }: DeckStudy): StudyRoute | undefined {

@@ -1,8 +1,8 @@
 import { ref } from 'vue'
-import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import type { LocalLibraryAdapter } from './localLibrary'
 import { useUiStore } from '@/shared/ui'
-import { errorMessage, localLibrary, type Identity } from './bridge'
-import type { DeviceMaterials } from './profile'
+import { errorMessage, localLibrary, type Identity } from '@/native/bridge'
+import type { DeviceMaterials } from '@/profile/profile'
 
 export const builtInDeckId = '01M49THV00HM52H949E3WZE96Y'
 

@@ -1,8 +1,8 @@
 import { extractCardLinks, referenceKey } from '@/document/references'
 import type { CardAsset, CardBundle } from '@/document/types'
 import { stableKey } from '@/shared/stableKey'
-import { base64ToBytes, fileToBase64 } from '@/desktop/fileData'
-import { newEntityId } from '@/desktop/identifiers'
+import { base64ToBytes, fileToBase64 } from '@/native/fileData'
+import { newEntityId } from '@/native/identifiers'
 import type { LibraryIndex } from './libraryIndex'
 import { cardView, readCard, type Raw } from './records'
 import type {

@@ -1,4 +1,4 @@
-import { newEntityId, newOperationId } from '@/desktop/identifiers'
+import { newEntityId, newOperationId } from '@/native/identifiers'
 import type { LibraryIndex } from './libraryIndex'
 import { merged, mergedRoute } from './merged'
 import type { Raw } from './records'

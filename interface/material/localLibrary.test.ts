@@ -4,7 +4,7 @@ import type { CardBundle } from '@/document/types'
 import { LocalLibraryAdapter } from './localLibrary'
 import type { Raw } from './records'
 import type { LocalLibraryOptions } from './types'
-import { PendingWrites } from '@/desktop/pendingWrites'
+import { PendingWrites } from '@/native/pendingWrites'
 
 /** Answers commands from a small library; `fail` makes the next command of a type fail. */
 let library: Raw

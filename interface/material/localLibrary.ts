@@ -1,7 +1,7 @@
 import { markRaw, shallowRef } from 'vue'
 import { compareRussian, normalizeText } from '@/shared/text'
 import { KeyedReadCache } from '@/shared/keyedReadCache'
-import { newOperationId } from '@/desktop/identifiers'
+import { newOperationId } from '@/native/identifiers'
 import { createEditorGateway } from './cardEditing'
 import { compareText, folderTree, LibraryIndex, sortItems } from './libraryIndex'
 import { LibraryEdits } from './libraryEdits'

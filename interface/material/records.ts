@@ -1,6 +1,6 @@
 /** Reads the native half's library answers. Flags that passed through SQLite come as 0 and 1: settled here, once. */
 
-import { normalizeDeck, normalizeProgram } from '@/library/serverRecords'
+import { normalizeDeck, normalizeProgram } from './serverRecords'
 import type {
   CardRecord,
   CardView,

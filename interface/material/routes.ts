@@ -1,6 +1,6 @@
 /** Study routes as the pages show them, and as an edit sends them back. */
 
-import { newEntityId } from '@/desktop/identifiers'
+import { newEntityId } from '@/native/identifiers'
 import type { LibraryIndex } from './libraryIndex'
 import type {
   CardRecord,

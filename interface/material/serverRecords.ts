@@ -7,7 +7,7 @@ import type {
   ProgramDeckSummary,
   ProgramSummary,
   Thumbnail,
-} from '@/material/types'
+} from './types'
 
 type Raw = Record<string, unknown>
 

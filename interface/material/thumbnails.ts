@@ -1,4 +1,4 @@
-import type { Send } from '@/sync/requests'
+import type { Send } from '@/native/requests'
 
 export interface ThumbnailTarget {
   kind: 'card' | 'deck'

@@ -1,6 +1,6 @@
 import type { CardBundle, CardDocument, CardReference, Orientation } from '@/document/types'
-import type { Identity } from '@/desktop/bridge'
-import type { PendingWrites } from '@/desktop/pendingWrites'
+import type { Identity } from '@/native/bridge'
+import type { PendingWrites } from '@/native/pendingWrites'
 import type { OpenQuestion } from '@/editor/model/assessments'
 
 /* ---- What the native half answers, once its 0/1 flags and absent members are settled ---- */

@@ -1,6 +1,6 @@
 import type { Ref } from 'vue'
-import type { AccountIdentity, AccountProfile, ReadyStatus } from '@/desktop/bridge'
-import { server } from '@/desktop/bridge'
+import type { AccountIdentity, AccountProfile, ReadyStatus } from '@/native/bridge'
+import { server } from '@/native/bridge'
 
 /** What the interface knows of the connection to the account server. */
 export interface Connection {

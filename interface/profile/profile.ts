@@ -1,5 +1,5 @@
 import { inject, type Component, type InjectionKey, type Ref } from 'vue'
-import type { Account, LibraryWork } from '@/account/account'
+import type { Account, LibraryWork } from './account'
 import type { AccountSettings } from '@/account/accountSettings'
 import type { Learning } from '@/learning/learning'
 import type { ImportArchive } from '@/library/archiveImport'
@@ -9,7 +9,7 @@ import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import type { LocalThumbnails } from '@/material/thumbnails'
 import type { DeckView, ProgramSummary } from '@/material/types'
 import type { ProgramLearning } from '@/program/programLearning'
-import type { Identity } from './bridge'
+import type { Identity } from '@/native/bridge'
 
 /**
  * Everything a screen works through: one library, of this device alone or of an account, and what is done with it.

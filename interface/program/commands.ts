@@ -1,4 +1,4 @@
-import { newOperationId } from '@/desktop/identifiers'
+import { newOperationId } from '@/native/identifiers'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import type { TestState } from '@/learning/testEngine'
 import type { TestEntry } from '@/learning/testsAdapter'

@@ -1,4 +1,4 @@
-import type { newOperationId } from '@/desktop/identifiers'
+import type { newOperationId } from '@/native/identifiers'
 import type { QuizAnswer } from '@/learning/quizAttempt'
 import { secondsIso, type ReviewRating } from '@/learning/reviewScheduler'
 import type { CardSnapshot } from '@/material/types'

@@ -1,4 +1,4 @@
-import { normalizeDeck } from '@/library/serverRecords'
+import { normalizeDeck } from '@/material/serverRecords'
 import type { CardView, DeckView, ProgramDeckSummary, ProgramView, Tag } from '@/material/types'
 import { compareRussian, normalizeText } from '@/shared/text'
 

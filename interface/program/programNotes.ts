@@ -1,4 +1,4 @@
-import { newEntityId, newOperationId } from '@/desktop/identifiers'
+import { newEntityId, newOperationId } from '@/native/identifiers'
 import { createStudyAdapter, type StudyStateAnswer } from '@/learning/studyAdapter'
 import type { StudyRun } from '@/learning/studyEngine'
 import type { SendLearning } from '@/learning/testsAdapter'

@@ -1,4 +1,4 @@
-import { newOperationId } from '@/desktop/identifiers'
+import { newOperationId } from '@/native/identifiers'
 import type { QuizAnswer } from '@/learning/quizAttempt'
 import { secondsIso } from '@/learning/reviewScheduler'
 import { applyTestAction, testView, type TestAction, type TestState, type TestView } from '@/learning/testEngine'

@@ -1,6 +1,6 @@
 import { computed, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
-import { useProfile } from '@/desktop/profile'
+import { useProfile } from '@/profile/profile'
 import { errorCode, errorMessage } from '@/shared/errors'
 import { useUiStore } from '@/shared/ui'
 import { waitMessage } from './programRun'

@@ -1,5 +1,5 @@
 import { errorCode } from '@/shared/errors'
-import { SyncFailure } from './requests'
+import { SyncFailure } from '@/native/requests'
 
 const idsInQuestion = 30
 

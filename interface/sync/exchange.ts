@@ -1,6 +1,6 @@
 import { errorCode } from '@/shared/errors'
 import { fetchImage } from './images'
-import { SyncFailure, type AssetReference, type Send, type SyncState, type SyncStatus } from './requests'
+import { SyncFailure, type AssetReference, type Send, type SyncState, type SyncStatus } from '@/native/requests'
 
 const retryAfterFailureSeconds = 30
 const knownKinds = new Set(['deck', 'card', 'folder', 'route', 'access'])

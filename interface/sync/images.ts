@@ -1,5 +1,5 @@
 import { errorCode } from '@/shared/errors'
-import { SyncFailure, type AssetReference, type Send } from './requests'
+import { SyncFailure, type AssetReference, type Send } from '@/native/requests'
 
 /** Where an image is read from when it isn't one of the account's own. */
 export interface ImageSource {

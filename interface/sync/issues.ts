@@ -1,5 +1,5 @@
 import { expectedItems, type Inventory } from './inventory'
-import type { SyncStatus } from './requests'
+import type { SyncStatus } from '@/native/requests'
 import type { SyncStage } from './runner'
 import { stageFailure } from './stageTexts'
 

@@ -1,5 +1,5 @@
 import { errorCode } from '@/shared/errors'
-import type { Send } from './requests'
+import type { Send } from '@/native/requests'
 
 interface Progress {
   token: string

@@ -1,5 +1,5 @@
 import { expectedItems, isComplete, type DownloadItem, type Inventory } from './inventory'
-import type { SyncStatus } from './requests'
+import type { SyncStatus } from '@/native/requests'
 import type { SyncPhase } from './runner'
 
 export interface PanelInput {

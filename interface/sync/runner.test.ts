@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from 'vitest'
 import type { CatalogDeck, CatalogPage } from './catalog'
 import type { SyncExchange } from './exchange'
 import { LearningImport } from './learningImport'
-import type { Send } from './requests'
+import type { Send } from '@/native/requests'
 import { SyncRunner, type Downloads } from './runner'
 import { ServerGate } from './serverGate'
 

@@ -1,5 +1,5 @@
 import { errorCode } from '@/shared/errors'
-import { SyncFailure, type Send } from './requests'
+import { SyncFailure, type Send } from '@/native/requests'
 
 const restMs = 60_000
 

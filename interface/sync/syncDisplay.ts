@@ -1,6 +1,6 @@
 import { h, markRaw } from 'vue'
-import { builtInDeckId } from '@/desktop/builtInDeck'
-import type { SyncDisplay } from '@/desktop/profile'
+import { builtInDeckId } from '@/material/builtInDeck'
+import type { SyncDisplay } from '@/profile/profile'
 import { useSavedChoice } from '@/library/useSavedChoice'
 import type { DeckView, ProgramSummary } from '@/material/types'
 import DesktopLibrarySync from './DesktopLibrarySync.vue'

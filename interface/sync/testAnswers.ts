@@ -1,4 +1,4 @@
-import type { Send } from './requests'
+import type { Send } from '@/native/requests'
 
 /** What a library or a server answers in a test, by the type of the request. */
 export type Answers = Record<string, unknown>

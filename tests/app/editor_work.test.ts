@@ -21,8 +21,7 @@ async function open(id?: string) {
   await app.eval((card) => (window as unknown as EditorPage).openEditor(card), id)
   await app.find(id ? '.workspace-page' : '.app-dialog input:focus')
 }
-const newestCard = () =>
-  app.eval(async () => (await (window as unknown as EditorPage).library.reads.cards({}))[0]!.id)
+const newestCard = () => app.eval(async () => (await (window as unknown as EditorPage).library.reads.cards({}))[0]!.id)
 const stored = (id = cardId): Promise<CardBundle> =>
   app.eval(async (id) => (await (window as unknown as EditorPage).library.editor.getCard(id)).bundle, id)
 

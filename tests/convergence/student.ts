@@ -2,7 +2,7 @@
 import type { QuizAnswer } from '@/learning/quizAttempt'
 import { createReviewAdapter, ratingToSend } from '@/learning/reviewAdapter'
 import { LocalLibraryAdapter } from '@/material/localLibrary'
-import { PendingWrites } from '@/desktop/pendingWrites'
+import { PendingWrites } from '@/native/pendingWrites'
 import { ProgramLearning } from '@/program/programLearning'
 import { programProblem } from '@/program/problems'
 import { findItem, stepUnavailable } from '@/program/programRun'

@@ -1,5 +1,5 @@
 import { onBeforeUnmount, onMounted, ref, shallowRef } from 'vue'
-import { session, website, type BillingSelection } from '@/desktop/bridge'
+import { session, website, type BillingSelection } from '@/native/bridge'
 import { useUiStore } from '@/shared/ui'
 import type { BillingSnapshot } from './model'
 

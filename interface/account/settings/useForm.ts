@@ -1,5 +1,5 @@
 import { reactive, ref } from 'vue'
-import { HttpError, errorMessage } from '@/desktop/bridge'
+import { HttpError, errorMessage } from '@/native/bridge'
 import { useUiStore } from '@/shared/ui'
 
 /** The fields that the server refused, each with its first reason. */

@@ -1,6 +1,6 @@
 import { computed, nextTick, onBeforeUnmount, shallowRef, watch } from 'vue'
-import { renderThumbnail } from '@/desktop/bridge'
-import { fileToBase64 } from '@/desktop/fileData'
+import { renderThumbnail } from '@/native/bridge'
+import { fileToBase64 } from '@/native/fileData'
 import { normalizeDescription } from '@/document/bundle'
 import { richTextToPlain } from '@/document/richText'
 import type { CardBundle, CardNode } from '@/document/types'

@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { useProfile } from '@/desktop/profile'
+import { useProfile } from '@/profile/profile'
 import { useLinkedCards } from '@/links/linkedCards'
 import type { CardSnapshot } from '@/material/types'
 import { useUiStore } from '@/shared/ui'

@@ -1,5 +1,5 @@
 import { onBeforeUnmount, watch, type Ref } from 'vue'
-import { sidebarPresses } from '@/shared/shell/useSidebarSwipe'
+import { sidebarPresses } from '@/frame/useSidebarSwipe'
 
 const DISTANCE = 40
 const DOMINANCE = 1.15
