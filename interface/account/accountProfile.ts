@@ -9,7 +9,7 @@ import { createLearning } from '@/learning/learning'
 import { LocalLibraryAdapter } from '@/material/localLibrary'
 import { LocalThumbnails } from '@/material/thumbnails'
 import { ProgramLearning } from '@/program/programLearning'
-import { errorCode, errorMessage } from '@/shared/errors'
+import { errorText } from '@/shared/errors'
 import { LibrarySync } from '@/sync/librarySync'
 import { createSyncDisplay } from '@/sync/syncDisplay'
 import type { Account } from '@/profile/account'
@@ -53,7 +53,7 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
       try {
         return await localLibrary(identity, { type: 'program', request })
       } catch (error) {
-        throw Object.assign(new Error(errorMessage(error), { cause: error }), { code: errorCode(error) })
+        throw new Error(errorText(error), { cause: error })
       }
     },
     remote: account.sync,

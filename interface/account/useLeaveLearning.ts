@@ -1,6 +1,6 @@
 import { onBeforeUnmount, type Ref } from 'vue'
 import { useRoute, useRouter, type RouteLocationNormalized } from 'vue-router'
-import { errorMessage, localLibrary } from '@/native/bridge'
+import { errorText, localLibrary } from '@/native/bridge'
 import type { Profile } from '@/profile/profile'
 import { useUiStore } from '@/shared/ui'
 
@@ -24,7 +24,7 @@ export function useLeaveLearning(profile: Ref<Profile | undefined>) {
       const ready = await localLibrary<boolean>(left.identity, { type: 'learning', request: { type } })
       if (ready) left.work?.run()
     } catch (error) {
-      useUiStore().showToast(errorMessage(error), 'error')
+      useUiStore().showToast(errorText(error), 'error')
     }
   }
 

@@ -2,7 +2,7 @@ import type { Ref } from 'vue'
 import { DeckImportError, type ImportArchive } from '@/library/archiveImport'
 import type { DeckArchiveExport, ExportOperation } from '@/library/deckExport'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
-import { archives, errorMessage, type Identity } from '@/native/bridge'
+import { archives, errorText, type Identity } from '@/native/bridge'
 import type { Archives } from '@/profile/profile'
 
 const unreachable = 'Для экспорта колоды нужно подключение к серверу.'
@@ -76,7 +76,7 @@ export function archiveFiles(
       }
       return answer
     } catch (error) {
-      throw new DeckImportError(errorMessage(error), { cause: error })
+      throw new DeckImportError(errorText(error), { cause: error })
     }
   }
 

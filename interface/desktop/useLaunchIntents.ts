@@ -1,7 +1,7 @@
 import { onBeforeUnmount, onMounted, ref } from 'vue'
 import { useRouter } from 'vue-router'
 import { useUiStore } from '@/shared/ui'
-import { desktopWindow, errorMessage, events, subscriptions, type LaunchIntent } from '@/native/bridge'
+import { desktopWindow, errorText, events, subscriptions, type LaunchIntent } from '@/native/bridge'
 
 const keptArchives = 16
 
@@ -24,7 +24,7 @@ export function useLaunchIntents(options: { canOpen(): boolean; accountReturned(
     try {
       for (const intent of await desktopWindow.takeIntents()) await handle(intent)
     } catch (error) {
-      useUiStore().showToast(errorMessage(error), 'error')
+      useUiStore().showToast(errorText(error), 'error')
     }
   }
 

@@ -1,7 +1,7 @@
 import { computed, onBeforeUnmount, onMounted, ref, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router'
 import { failIncidentEvent, startIncidentEvent } from '@/incident/trail'
-import { errorMessage, events, session, subscriptions, type SessionStatus } from '@/native/bridge'
+import { errorText, events, session, subscriptions, type SessionStatus } from '@/native/bridge'
 
 export type HeldStatus = SessionStatus | { state: 'unresolved' }
 
@@ -117,7 +117,7 @@ export function useSession(followers: Followers) {
       await work()
     } catch (error) {
       await read()
-      fail(errorMessage(error))
+      fail(errorText(error))
     } finally {
       busy.value = false
       if (checkRequested) void check()

@@ -1,6 +1,6 @@
 import { reactive } from 'vue'
 import type { Account } from '@/profile/account'
-import { errorMessage, website } from '@/native/bridge'
+import { errorText, website } from '@/native/bridge'
 import { builtInDeckId } from '@/material/builtInDeck'
 import type { DeviceMaterials } from '@/profile/profile'
 import type { DeviceActions } from '@/library/materials'
@@ -90,7 +90,7 @@ export function accountMaterials(account: Account, sync: LibrarySync, builtIn: D
   }
 
   const report = (work: Promise<unknown>) =>
-    void work.catch((error) => useUiStore().showToast(errorMessage(error), 'error'))
+    void work.catch((error) => useUiStore().showToast(errorText(error), 'error'))
 
   const canOpenProgram = (summary: ProgramSummary) => {
     const download = program(summary)

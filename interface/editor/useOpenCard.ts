@@ -106,7 +106,7 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
     error.value = ''
     try {
       if (cardId && !(await gateway.mayEdit(cardId))) {
-        const view = await gateway.getLinkTargetView(cardId)
+        const view = await gateway.getCard(cardId)
         if (run !== sequence) return
         dirty.value = false
         opened.value = null

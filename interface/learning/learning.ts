@@ -1,7 +1,7 @@
 import { localLibrary, type Identity } from '@/native/bridge'
 import { newEntityId, newOperationId } from '@/native/identifiers'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
-import { errorCode, errorMessage } from '@/shared/errors'
+import { errorText } from '@/shared/errors'
 import { KeyedReadCache } from '@/shared/keyedReadCache'
 import * as figures from './localStatistics'
 import type { LearningFigures, ReviewAnswer, StatisticsFilter, StatisticsSource } from './localStatistics'
@@ -71,7 +71,7 @@ export function createLearning(identity: Identity, library: LocalLibraryAdapter,
     try {
       return await localLibrary(identity, { type: 'review', request })
     } catch (error) {
-      throw Object.assign(new Error(errorMessage(error), { cause: error }), { code: errorCode(error) })
+      throw new Error(errorText(error), { cause: error })
     }
   }
   const learningChanged = () => library.learningChanged()

@@ -1,4 +1,4 @@
-import { errorCode, HttpError } from '@/shared/errors'
+import { errorCode } from '@/shared/errors'
 import type { QuestionContext } from '@/document/types'
 import {
   isoSeconds,
@@ -153,6 +153,13 @@ export function buildReviewQueue(answer: QueueAnswer, query: ReviewQuery): Revie
   }
 }
 
+/** Another window or device has rated the question since it was shown. */
+export class AnsweredElsewhere extends Error {
+  constructor() {
+    super('Очередь повторения обновилась.')
+  }
+}
+
 export function createReviewAdapter(send: SendReview, learningChanged: () => void) {
   async function summary(deckId: string): Promise<ReviewSummary> {
     const answer = await send<QueueAnswer>({ type: 'queue', query: { deckId }, remember: false })
@@ -178,7 +185,7 @@ export function createReviewAdapter(send: SendReview, learningChanged: () => voi
     const item = known(basis.item, basis.utc)
     const shown = replayReviewState(item).state
     if (shown.version !== pending.expectedStateVersion) {
-      throw new HttpError('POST', '/review/events', 409, { message: 'Очередь повторения обновилась.' })
+      throw new AnsweredElsewhere()
     }
     const { deviceId, deviceSequence, utc } = basis
     const extra: NewRating = { id: operation, actionUtc: utc, deviceId, deviceSequence, rating }

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { HttpError } from '@/shared/errors'
-import type { PendingRating, QueueItem, ReviewAdapter } from './reviewAdapter'
+import { AnsweredElsewhere, type PendingRating, type QueueItem, type ReviewAdapter } from './reviewAdapter'
 import { useReviewSession } from './useReviewSession'
 
 const question = (id: string) => ({ id, prompt: id, answer: '', reviewState: { version: 3 } }) as QueueItem
@@ -45,7 +44,7 @@ test('a failed rating is sent again under its own id only while it is the same a
 
 test('two presses give one rating, and none is given for a question answered elsewhere', async () => {
   const { rate, sent, queue, answers, onAnsweredElsewhere, completed } = await session()
-  answers.mockRejectedValueOnce(new HttpError('POST', '/review/events', 409, {}))
+  answers.mockRejectedValueOnce(new AnsweredElsewhere())
   await Promise.all([rate('good'), rate('good')])
   expect(sent).toHaveLength(1)
   expect(onAnsweredElsewhere).toHaveBeenCalledOnce()

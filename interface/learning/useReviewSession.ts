@@ -1,6 +1,7 @@
 import { computed, ref, shallowRef } from 'vue'
-import { errorMessage, HttpError } from '@/shared/errors'
-import { ratingToSend, type PendingRating, type QueueItem, type ReviewAdapter, type ReviewQuery } from './reviewAdapter'
+import { errorText } from '@/shared/errors'
+import { AnsweredElsewhere, ratingToSend } from './reviewAdapter'
+import type { PendingRating, QueueItem, ReviewAdapter, ReviewQuery } from './reviewAdapter'
 import type { ReviewRating } from './reviewScheduler'
 import { useSlow } from './session/useSlow'
 
@@ -57,7 +58,7 @@ export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewS
     } catch (error) {
       if (mine !== generation) return
       items.value = []
-      loadError.value = errorMessage(error) || 'Не удалось загрузить очередь'
+      loadError.value = errorText(error, 'Не удалось загрузить очередь')
     } finally {
       if (mine === generation) loading.value = false
     }
@@ -79,7 +80,7 @@ export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewS
     } catch (error) {
       if (mine !== generation) return
       items.value = []
-      loadError.value = errorMessage(error)
+      loadError.value = errorText(error)
     }
   }
 
@@ -101,12 +102,12 @@ export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewS
       await endWhenDone()
     } catch (error) {
       if (mine !== generation) return
-      if (error instanceof HttpError && error.status >= 400 && error.status < 500) kept = null
-      if (error instanceof HttpError && error.status === 409) {
+      if (error instanceof AnsweredElsewhere) {
+        kept = null
         onAnsweredElsewhere()
         await load()
       } else {
-        ratingError.value = errorMessage(error) || 'Не удалось сохранить ответ'
+        ratingError.value = errorText(error, 'Не удалось сохранить ответ')
       }
     } finally {
       rating.value = false

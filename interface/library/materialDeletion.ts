@@ -1,7 +1,7 @@
 import { computed, readonly, ref } from 'vue'
 import type { ProcessStep } from '@/shared/ProcessProgressModal.vue'
 import { stepState } from '@/shared/processSteps'
-import { failureText } from './failure'
+import { errorText } from '@/shared/errors'
 
 export type DeletionStage = 'deleting' | 'refreshing' | 'success' | 'error'
 
@@ -29,7 +29,7 @@ export function useMaterialDeletion() {
       if ((await refresh()) === false) throw new Error('Не удалось обновить список материалов.')
       state.value = { title, stage: 'success', error: '' }
     } catch (error) {
-      const text = failureText(error, 'Не удалось удалить материал.')
+      const text = errorText(error, 'Не удалось удалить материал.')
       state.value = { title, stage: 'error', failedStep: step, error: text }
     }
     return step === 'refreshing'

@@ -3,7 +3,7 @@ import { useProfile } from '@/profile/profile'
 import type { DeckStudy, DeckView } from '@/material/types'
 import type { ReviewSummary } from '@/learning/reviewAdapter'
 import { errorCode } from '@/shared/errors'
-import { failureText } from './failure'
+import { errorText } from '@/shared/errors'
 
 const REVIEW_HOLDS_MS = 5 * 60_000
 
@@ -52,7 +52,7 @@ export function useDeck() {
       review.value = null
       const otherwise = 'Не удалось загрузить повторение'
       const needsDownload = errorCode(failure) === 'review_download_required'
-      reviewObstacle.value = needsDownload ? failureText(failure, otherwise) : otherwise
+      reviewObstacle.value = needsDownload ? errorText(failure, otherwise) : otherwise
     }
   }
 
@@ -72,7 +72,7 @@ export function useDeck() {
         structureError.value = ''
       } catch (failure) {
         if (current !== latest) return false
-        structureError.value = failureText(failure, 'Не удалось загрузить структуру колоды')
+        structureError.value = errorText(failure, 'Не удалось загрузить структуру колоды')
       }
       return true
     } catch (failure) {

@@ -2,7 +2,7 @@ import { ref, shallowRef, type Ref } from 'vue'
 import { useProfile } from '@/profile/profile'
 import type { CardView, DeckView } from '@/material/types'
 import { useUiStore } from '@/shared/ui'
-import { failureText } from './failure'
+import { errorText } from '@/shared/errors'
 import type { PickItem } from './pickItems'
 
 /** What the menu of a card and the button of a selection do to the cards of one deck. */
@@ -21,7 +21,7 @@ export function useDeckCardActions(deck: Ref<DeckView>, selectionGone: () => voi
     try {
       await work(deck.value)
     } catch (problem) {
-      error.value = failureText(problem, failure)
+      error.value = errorText(problem, failure)
     }
   }
 

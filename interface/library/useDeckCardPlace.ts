@@ -4,7 +4,7 @@ import { useProfile } from '@/profile/profile'
 import type { CardView, DeckCardView, DeckView } from '@/material/types'
 import { navigateWithEditorConfirmation } from '@/shared/closeGuard'
 import { useUiStore } from '@/shared/ui'
-import { failureText } from './failure'
+import { errorText } from '@/shared/errors'
 import { canEditCards } from './materials'
 
 /**
@@ -64,7 +64,7 @@ export function useDeckCardPlace(
       } else if (deck.value && canEditCards(deck.value)) edited.value = found[0]!.id
       else viewed.value = found[0]!
     } catch (error) {
-      ui.showToast(failureText(error, 'Не удалось открыть карточку'), 'error')
+      ui.showToast(errorText(error, 'Не удалось открыть карточку'), 'error')
     } finally {
       openingId.value = null
     }

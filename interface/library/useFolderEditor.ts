@@ -2,7 +2,7 @@ import { reactive } from 'vue'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import type { FolderNode } from '@/material/types'
 import { useUiStore } from '@/shared/ui'
-import { failureText } from './failure'
+import { errorText } from '@/shared/errors'
 import { allFolders } from './folders'
 import { useSaving } from './useSaving'
 
@@ -46,7 +46,7 @@ export function useFolderEditor(
       await library.edits.deleteFolder(folder.id)
       changed.removed(new Set([...allFolders([folder])].map(({ id }) => id)))
     } catch (error) {
-      ui.showToast(failureText(error, 'Не удалось удалить папку'), 'error')
+      ui.showToast(errorText(error, 'Не удалось удалить папку'), 'error')
     }
   }
 

@@ -1,5 +1,5 @@
 import { reactive } from 'vue'
-import { failureText } from './failure'
+import { errorText } from '@/shared/errors'
 
 /** What a dialog shows while its input is being stored, and when that failed. */
 export function useSaving() {
@@ -12,7 +12,7 @@ export function useSaving() {
       try {
         await store()
       } catch (error) {
-        saving.error = failureText(error, failure)
+        saving.error = errorText(error, failure)
       } finally {
         saving.busy = false
       }

@@ -3,7 +3,7 @@ import { useRouter } from 'vue-router'
 import { useProfile } from '@/profile/profile'
 import type { DeckStudy, DeckView, StudyRoute } from '@/material/types'
 import { useUiStore } from '@/shared/ui'
-import { failureText } from './failure'
+import { errorText } from '@/shared/errors'
 import { startRouteTest } from '@/learning/startRouteTest'
 
 /** The route a test of the whole deck goes along: the one the learner is on, else the deck's own. */
@@ -32,7 +32,7 @@ export function useTestStart() {
       const testSessionId = await startRouteTest(learning.tests, route.id)
       if (testSessionId) await router.push({ name: 'test.session', params: { testSessionId } })
     } catch (error) {
-      ui.showToast(failureText(error, 'Не удалось запустить тест'), 'error')
+      ui.showToast(errorText(error, 'Не удалось запустить тест'), 'error')
     } finally {
       startingDeckId.value = null
     }

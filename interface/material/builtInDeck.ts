@@ -1,7 +1,7 @@
 import { ref } from 'vue'
 import type { LocalLibraryAdapter } from './localLibrary'
 import { useUiStore } from '@/shared/ui'
-import { errorMessage, localLibrary, type Identity } from '@/native/bridge'
+import { errorText, localLibrary, type Identity } from '@/native/bridge'
 import type { DeviceMaterials } from '@/profile/profile'
 
 export const builtInDeckId = '01M49THV00HM52H949E3WZE96Y'
@@ -29,7 +29,7 @@ export function builtInDeck(
       await localLibrary(identity, { type: 'exclude_installer_deck', id })
       library.reads.invalidate()
     } catch (error) {
-      ui.showToast(errorMessage(error), 'error')
+      ui.showToast(errorText(error), 'error')
     } finally {
       removing.value = false
     }

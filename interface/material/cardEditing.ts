@@ -205,7 +205,6 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
     },
 
     getCard: async (id) => snapshot(await readAnswer(id)),
-    getLinkTargetView: async (id) => snapshot(await readAnswer(id)),
 
     async deleteCard(id) {
       await host.mutate({ kind: 'card', action: 'delete', id })

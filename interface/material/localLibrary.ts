@@ -1,4 +1,5 @@
 import { markRaw, shallowRef } from 'vue'
+import { errorText } from '@/shared/errors'
 import { compareRussian, normalizeText } from '@/shared/text'
 import { KeyedReadCache } from '@/shared/keyedReadCache'
 import { newOperationId } from '@/native/identifiers'
@@ -211,7 +212,7 @@ export class LocalLibraryAdapter {
 
   /** Kept until the material changes, so that a screen can read the next card before it is wanted. */
   getViewCard(id: string): Promise<CardSnapshot> {
-    return this.viewCards.read(id, () => this.editor.getLinkTargetView(id))
+    return this.viewCards.read(id, () => this.editor.getCard(id))
   }
 
   /* ---- Reading one deck ---- */
@@ -506,8 +507,7 @@ export class LocalLibraryAdapter {
     try {
       answer = await send(identity, command)
     } catch (error) {
-      const message = (error as { message?: unknown } | null)?.message
-      throw typeof message === 'string' ? new Error(message, { cause: error }) : error
+      throw new Error(errorText(error), { cause: error })
     }
     if (!isActive()) throw new Error('Локальный профиль изменился.')
     return answer as Answer

@@ -460,8 +460,7 @@ export interface EditorGateway {
   discardDraft(id: string, creating: boolean): Promise<void>
   /** Cards of built-in and borrowed decks are only read: saving one would always fail. */
   mayEdit(id: string): Promise<boolean>
-  getCard(id: string, signal?: AbortSignal): Promise<CardSnapshot>
-  getLinkTargetView(id: string): Promise<CardSnapshot>
+  getCard(id: string): Promise<CardSnapshot>
   deleteCard(id: string): Promise<void>
   commitCard(bundle: CardBundle, options: CommitOptions): Promise<CardSnapshot>
   searchLinkTargets(query: {

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { archives, errorCode, errorMessage, HttpError, server, subscribeImageDrop } from './bridge'
+import { archives, errorCode, errorText, HttpError, server, subscribeImageDrop } from './bridge'
 import { stableKey } from '@/shared/stableKey'
 import { replaceWindowShell } from './shell'
 
@@ -23,7 +23,7 @@ test.each([
   [{ message: 5, code: 7 }, 'Не удалось выполнить действие.', undefined],
   [null, 'Не удалось выполнить действие.', undefined],
 ])('the message and the code of %j', (error, message, code) => {
-  expect([errorMessage(error), errorCode(error)]).toEqual([message, code])
+  expect([errorText(error), errorCode(error)]).toEqual([message, code])
 })
 
 test('server failures of the account commands become HTTP errors, others pass unchanged', async () => {

@@ -2,7 +2,7 @@ import { HttpError } from '@/shared/errors'
 import type { ImageDrop } from '@/shared/provided'
 import { windowShell } from './shell'
 
-export { errorCode, errorMessage, errorText, HttpError, type UiError } from '@/shared/errors'
+export { errorCode, errorText, HttpError, type UiError } from '@/shared/errors'
 
 export type AccountIdentity = [user: string, workspace: string, device: string]
 export interface InstallationIdentity {

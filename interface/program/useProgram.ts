@@ -1,7 +1,7 @@
 import { computed, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { useProfile } from '@/profile/profile'
-import { errorCode, errorMessage } from '@/shared/errors'
+import { errorCode, errorText } from '@/shared/errors'
 import { useUiStore } from '@/shared/ui'
 import { waitMessage } from './programRun'
 import type { ProgramAction, ProgramRouteView } from './types'
@@ -70,7 +70,7 @@ export function useProgramActions(
       await onceRefreshed(work)
     } catch (error) {
       await reload()
-      const text = errorMessage(error, fallback)
+      const text = errorText(error, fallback)
       if (!isExplained(error)) ui.showToast(text, text === waitMessage ? 'info' : 'error', 5000)
     } finally {
       busy.value = false
@@ -125,7 +125,7 @@ export function useProgramRead<T>(
       const holds = background && value.value !== null && isRefreshing(failure)
       if (mine !== newest || holds) return
       value.value = null
-      error.value = errorMessage(failure, fallback)
+      error.value = errorText(failure, fallback)
     } finally {
       if (mine === newest) loading.value = false
     }

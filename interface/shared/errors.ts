@@ -11,9 +11,13 @@ export interface UiError {
 const member = (error: unknown, key: string) =>
   typeof error === 'object' && error !== null ? (error as Record<string, unknown>)[key] : undefined
 
-export function errorMessage(error: unknown, otherwise = 'Не удалось выполнить действие.'): string {
-  const message = member(error, 'message')
-  return typeof message === 'string' && message ? message : otherwise
+/**
+ * What an error says to the user: the native half and the server speak Russian, the web view's own errors don't.
+ * The shell's commands (closing, printing, the browser) reject with a bare text.
+ */
+export function errorText(error: unknown, otherwise = 'Не удалось выполнить действие.'): string {
+  const text = typeof error === 'string' ? error : member(error, 'message')
+  return typeof text === 'string' && /[а-яё]/i.test(text) ? text : otherwise
 }
 
 /** The code, also of an error that another one was made from. */
@@ -23,17 +27,8 @@ export function errorCode(error: unknown): string | undefined {
   return typeof code === 'string' ? code : cause ? errorCode(cause) : undefined
 }
 
-/** The shell's own commands (closing, printing, the browser) reject with a ready text. */
-export const errorText = (error: unknown, otherwise?: string) =>
-  typeof error === 'string' && error ? error : errorMessage(error, otherwise)
-
-export function httpErrorMessage(status: number, data: unknown): string {
-  const text = [member(data, 'message'), member(member(data, 'error'), 'message')].find(
-    (candidate) => typeof candidate === 'string',
-  ) as string | undefined
-  if (text && /[а-яё]/i.test(text)) return text
-  return status === 404 ? 'Ресурс не найден' : 'Не удалось выполнить запрос'
-}
+export const httpErrorText = (status: number, data: unknown) =>
+  errorText(data, errorText(member(data, 'error'), status === 404 ? 'Ресурс не найден' : 'Не удалось выполнить запрос'))
 
 /** A server failure as the account screens read it. */
 export class HttpError extends Error {
@@ -47,7 +42,7 @@ export class HttpError extends Error {
     readonly requestId: string | null = null,
     readonly retryAfterMs: number | null = null,
   ) {
-    super(httpErrorMessage(status, data))
+    super(httpErrorText(status, data))
     const featureRefused = status === 403 && typeof member(data, 'feature') === 'string'
     const limitReached =
       status === 409 && member(data, 'code') === 'limit_reached' && typeof member(data, 'resource') === 'string'

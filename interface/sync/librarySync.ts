@@ -7,7 +7,7 @@ import { setRunningSyncPhase, startIncidentEvent, failIncidentEvent } from '@/in
 import type { IncidentPhase } from '@/incident/report'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import type { LocalThumbnails } from '@/material/thumbnails'
-import { errorCode, errorMessage } from '@/shared/errors'
+import { errorCode, errorText } from '@/shared/errors'
 import { useUiStore } from '@/shared/ui'
 import { SyncExchange } from './exchange'
 import { fetchImage } from './images'
@@ -155,7 +155,7 @@ export class LibrarySync implements LibraryWork {
     this.refreshInventory()
     this.readState().then(
       () => this.run(),
-      (error) => useUiStore().showToast(errorMessage(error), 'error'),
+      (error) => useUiStore().showToast(errorText(error), 'error'),
     )
   }
 

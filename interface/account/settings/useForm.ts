@@ -1,5 +1,5 @@
 import { reactive, ref } from 'vue'
-import { HttpError, errorMessage } from '@/native/bridge'
+import { HttpError, errorText } from '@/native/bridge'
 import { useUiStore } from '@/shared/ui'
 
 /** The fields that the server refused, each with its first reason. */
@@ -24,7 +24,7 @@ export function useForm<Field extends string>() {
       await send()
     } catch (error) {
       Object.assign(errors, fieldErrors(error))
-      useUiStore().showToast(errorMessage(error, failure), 'error')
+      useUiStore().showToast(errorText(error, failure), 'error')
     } finally {
       busy.value = false
     }

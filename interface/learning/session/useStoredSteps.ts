@@ -1,5 +1,5 @@
 import { ref, shallowRef, type ShallowRef } from 'vue'
-import { errorCode, errorMessage } from '@/shared/errors'
+import { errorCode, errorText } from '@/shared/errors'
 import type { ToastType } from '@/shared/ui'
 import { LearningRouteUpdated } from '../learningRouteUpdated'
 import { useSlow } from './useSlow'
@@ -37,7 +37,7 @@ export function useStoredSteps<View>(
 
   function fail(failure: unknown, fallback: string) {
     if (failure instanceof LearningRouteUpdated) update.value = failure
-    else toast(errorMessage(failure) || fallback, 'error')
+    else toast(errorText(failure, fallback), 'error')
   }
 
   async function load(
@@ -57,7 +57,7 @@ export function useStoredSteps<View>(
       if (failure instanceof LearningRouteUpdated) update.value = failure
       else {
         errorTitle.value = titles[errorCode(failure) ?? ''] ?? ''
-        error.value = errorMessage(failure) || fallback
+        error.value = errorText(failure, fallback)
       }
     } finally {
       if (isHere()) loading.value = false
@@ -108,7 +108,7 @@ export function useStoredSteps<View>(
     try {
       return await begin(update.value)
     } catch (failure) {
-      if (isHere()) updateError.value = errorMessage(failure) || fallback
+      if (isHere()) updateError.value = errorText(failure, fallback)
       return undefined
     } finally {
       busy.value = false
@@ -128,7 +128,7 @@ export function useStoredSteps<View>(
       if (!title) return
       view.value = null
       errorTitle.value = title
-      error.value = errorMessage(failure)
+      error.value = errorText(failure)
     }
   }
 

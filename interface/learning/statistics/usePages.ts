@@ -1,5 +1,5 @@
 import { ref, shallowRef } from 'vue'
-import { errorMessage } from '@/shared/errors'
+import { errorText } from '@/shared/errors'
 
 interface Page<Item> {
   items: Item[]
@@ -28,7 +28,7 @@ export function usePages<Answer extends Page<unknown>>(
       answer.value = page
       items.value = cursor ? [...items.value, ...page.items] : page.items
     } catch (failure) {
-      if (mine === generation) error.value = errorMessage(failure) || fallback
+      if (mine === generation) error.value = errorText(failure, fallback)
     } finally {
       if (mine === generation) loading.value = false
     }
