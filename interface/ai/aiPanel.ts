@@ -558,7 +558,6 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
     availabilityError: access.error,
     operations: held.list,
     statusError: held.statusError,
-    admission: held.admission,
     selected,
     currentOperations,
     viewingBackground,
@@ -581,10 +580,6 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
       () =>
         !!offlineDraft.value && !!integration.value && offlineDraft.value.target === placeOf(integration.value.target),
     ),
-    discardDraft() {
-      storage.keepDraft(null)
-      offlineDraft.value = null
-    },
 
     setPageContext,
     clearPageContext,

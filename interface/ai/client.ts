@@ -1,4 +1,5 @@
 import type { AiRequest } from '@/native/bridge'
+import { isRecord } from './foreign'
 import type { Admission, AiOperation, AiTarget, Availability, LinkContext, RequestDecision, Snapshot } from './types'
 
 export type SendAi = <T>(request: AiRequest, signal?: AbortSignal) => Promise<T>
@@ -41,8 +42,7 @@ export const pruneTarget = (target: AiTarget): AiTarget =>
 const contextOf = ({ deck_id, scope, draft_id }: LinkContext): LinkContext => present({ deck_id, scope, draft_id })
 
 /** Answers come bare or as the `data` of an object. */
-const dataOf = <T>(answer: unknown): T =>
-  (typeof answer === 'object' && answer !== null && 'data' in answer ? answer.data : answer) as T
+const dataOf = <T>(answer: unknown): T => (isRecord(answer) && 'data' in answer ? answer.data : answer) as T
 
 const named = (name: string, members: object) =>
   Object.fromEntries(Object.entries(members).map(([key, value]) => [`${name}[${key}]`, value]))

@@ -1,6 +1,7 @@
 import type { ShallowRef } from 'vue'
 import type { ToastAction, ToastType } from '@/shared/ui'
 import type { AiClient, SendAi } from './client'
+import { recordOf } from './foreign'
 import type { AiStorage } from './storage'
 import type { Integration } from './types'
 
@@ -35,8 +36,7 @@ export const hasTarget = (integration: Integration | undefined) =>
   !!integration &&
   (!!integration.snapshot || integration.target.kind === 'deck' || integration.target.kind === 'section')
 
-export const statusOf = (failure: unknown) =>
-  typeof failure === 'object' && failure !== null && 'status' in failure ? failure.status : undefined
+export const statusOf = (failure: unknown) => recordOf(failure).status
 
 /** One run for each key at a time; whoever asks meanwhile gets the same answer. */
 export function onePerKey<T>() {

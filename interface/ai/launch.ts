@@ -220,7 +220,7 @@ export function useLaunching(core: Core, { held, access, starts, loading, draft:
       target: { ...access.availability.value?.target, ...target },
       link_context: repeatOf?.link_context ?? (action === 'suggest_card_links' ? integration.linkContext : null),
       parameters,
-      repeat_scope: { version: 1, kind: 'launch', selection: selectionOf(snapshot) ?? null },
+      repeat_scope: { version: 1, kind: 'launch', selection: sentSelection(snapshot) ?? null },
       result: null,
     }
   }
@@ -293,8 +293,8 @@ export function useLaunching(core: Core, { held, access, starts, loading, draft:
     }
 
     const context = {
-      ...integration.describeTarget?.(requestTarget, selectionOf(snapshot)?.table_cell),
-      ...(selectionOf(snapshot) && { selection: selectionOf(snapshot)!.text }),
+      ...integration.describeTarget?.(requestTarget, sentSelection(snapshot)?.table_cell),
+      ...(sentSelection(snapshot) && { selection: sentSelection(snapshot)!.text }),
     }
     const turn = last.then(async () => {
       if (!unchanged()) return undefined
@@ -339,7 +339,7 @@ function termProblem(action: AiAction, integration: Integration): string | undef
   return characterCount(text) > 160 ? 'Выделите термин или словосочетание длиной до 160 символов' : undefined
 }
 
-const selectionOf = (snapshot: Snapshot | undefined) => snapshot?.selection as TextSelection | undefined
+const sentSelection = (snapshot: Snapshot | undefined) => snapshot?.selection as TextSelection | undefined
 
 /** The question to ask before more are made than the card has room for. */
 function isFull(action: AiAction, snapshot: Snapshot | undefined): string | undefined {
@@ -359,7 +359,7 @@ function nodeOf(action: AiAction, snapshot: Snapshot | undefined, target: AiTarg
     const [first] = (snapshot.sources ?? []) as { node?: { id: string } }[]
     return snapshot.improvement_scope === 'card' ? null : (first?.node?.id ?? null)
   }
-  const selection = selectionOf(snapshot)
+  const selection = sentSelection(snapshot)
   if (textActions.has(action) && selection) return selection.node_id
   return target.node_id ?? null
 }

@@ -1,4 +1,5 @@
-import { errorCode } from '@/shared/errors'
+import { errorCode, errorText } from '@/shared/errors'
+import { recordOf } from './foreign'
 import { isActive, isRefusal, type AiOperation } from './types'
 
 export const assignmentMessage =
@@ -69,14 +70,12 @@ export function aiMessage(failure: unknown): string {
   if (typeof failure === 'string' && Object.hasOwn(refusals, failure)) return refusals[failure]!
   const code = codeOf(failure)
   if (code && Object.hasOwn(refusals, code)) return refusals[code]!
-  const message = typeof failure === 'object' && failure !== null && 'message' in failure && failure.message
-  return typeof message === 'string' && message ? message : 'Не удалось выполнить действие AI.'
+  return errorText(failure, 'Не удалось выполнить действие AI.')
 }
 
 /** A server error carries its code in `data`, a command's error in itself. */
 export function codeOf(failure: unknown): string | undefined {
-  const data = typeof failure === 'object' && failure !== null && 'data' in failure ? failure.data : undefined
-  return errorCode(data) ?? errorCode(failure)
+  return errorCode(recordOf(failure).data) ?? errorCode(failure)
 }
 
 const anyFailure: Record<string, string> = {

@@ -1,6 +1,7 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { StartAnswer, StartBody } from './client'
 import { statusOf, type Core } from './core'
+import { isRecord, recordOf } from './foreign'
 import type { HeldOperations } from './heldOperations'
 import { aiMessage, codeOf, refusals } from './messages'
 import type { PendingStart } from './storage'
@@ -161,10 +162,7 @@ export function useStarts(
 export const confirmFirst = 'Подтвердите отправку предыдущего запроса.'
 
 function decisionOf(failure: unknown): RequestDecision | undefined {
-  const read = (value: unknown) =>
-    typeof value === 'object' && value !== null && 'request_decision' in value
-      ? (value.request_decision as RequestDecision)
-      : undefined
-  const data = typeof failure === 'object' && failure !== null && 'data' in failure ? failure.data : undefined
-  return read(data) ?? read(failure)
+  const { data, request_decision: own } = recordOf(failure)
+  const decision = recordOf(data).request_decision ?? own
+  return isRecord(decision) ? (decision as RequestDecision) : undefined
 }

@@ -1,6 +1,7 @@
 import type { StartBody } from './client'
 import type { DisplayContext, Snapshot, AiTarget } from './types'
 import type { AiAction } from './actions'
+import { textsOf } from './foreign'
 
 /** A start that the server has not confirmed yet. It is kept until it has, also over a restart. */
 export interface PendingStart {
@@ -53,8 +54,7 @@ export class AiStorage {
   }
 
   private texts(key: string): string[] {
-    const value = this.read(key)
-    return Array.isArray(value) ? [...new Set(value.filter((each) => typeof each === 'string'))] : []
+    return [...new Set(textsOf(this.read(key)))]
   }
 
   get followed() {

@@ -2,35 +2,17 @@ import { richTextToPlain, sanitizeRichText } from '@/document/richText'
 import type { CardBundle } from '@/document/types'
 import { isBlocked } from '@/editor/model/selection'
 import { textActions, volumeActions, type AiAction } from '../actions'
-import type { AiOperation, Candidate, CellAddress, TextSelection } from '../types'
+import { recordOf, textOf } from '../foreign'
+import type { AiOperation, Candidate, CellAddress } from '../types'
+import { cellOf, nodeOf, selectionOf } from './answerPlace'
 import { improvementBlocked, isImproved } from './improvement'
 import { isLinked, linkProblem, proposedLink } from './links'
-import { cellHtml, emptyCellFingerprint, type CardSource } from './snapshots'
+import { cellHtml, emptyCellFingerprint } from './snapshots'
+import type { CardSource } from './source'
 import { isValidSelection } from './textEdit'
 import { textFingerprint } from './textIndex'
 
 /** Whether an answer still fits the card that it was made for. */
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
-
-export const selectionOf = (operation: AiOperation): TextSelection | null =>
-  operation.repeat_scope?.selection ?? (operation.result?.selection as TextSelection | null | undefined) ?? null
-
-export const cellOf = (operation: AiOperation): (CellAddress & { node_id: string }) | null => {
-  const cell = operation.repeat_scope?.table_cell ?? selectionOf(operation)?.table_cell
-  const node = (cell as { node_id?: string } | undefined)?.node_id ?? selectionOf(operation)?.node_id
-  const node_id = node ?? operation.target?.node_id
-  return cell && node_id ? { node_id, row_id: cell.row_id, column_id: cell.column_id } : null
-}
-
-const nodeIdOf = (operation: AiOperation) =>
-  cellOf(operation)?.node_id ??
-  selectionOf(operation)?.node_id ??
-  (operation.result?.source as { node_id?: string } | null | undefined)?.node_id ??
-  operation.target?.node_id
-
-export const nodeOf = ({ document }: CardBundle, operation: AiOperation) =>
-  document.nodes.find(({ id }) => id === nodeIdOf(operation))
 
 /** Examples, explanations and texts without a block of their own become new blocks. */
 export const makesNewBlock = (type: AiAction) => textActions.has(type) && !volumeActions.has(type)
@@ -65,8 +47,8 @@ function textProblem({ bundle }: CardSource, operation: AiOperation): string | u
   if (node?.type !== 'text' || isBlocked(bundle.document, [node])) return gone
   const selection = selectionOf(operation)
   if (selection) return isValidSelection(node.content.html, selection, true) ? undefined : gone
-  const before = operation.result?.source as { content?: unknown } | null | undefined
-  return sanitizeRichText(textOf(before?.content)) === sanitizeRichText(node.content.html) ? undefined : gone
+  const before = recordOf(operation.result?.source)
+  return sanitizeRichText(textOf(before.content)) === sanitizeRichText(node.content.html) ? undefined : gone
 }
 
 /** Whoever can't say what a card is to hold can't have it written either. */

@@ -7,16 +7,20 @@ import { clone } from '@/editor/model/bundleEdit'
 import { insertBlock } from '@/editor/model/blockOperations'
 import { plainTextToParagraphs } from '@/editor/model/pasteFormats'
 import { setCellHtml } from '@/editor/model/tableOperations'
+import { errorText } from '@/shared/errors'
 import type { AiAction } from '../actions'
+import { textOf } from '../foreign'
 import type { AiOperation, AppliedCandidate, Candidate } from '../types'
 import { arrangedCard } from './arrangement'
-import { candidateProblem, cellOf, makesNewBlock, nodeOf, selectionOf } from './answerChecks'
+import { candidateProblem, makesNewBlock } from './answerChecks'
+import { cellOf, nodeOf, selectionOf } from './answerPlace'
 import { diagramProblem, invalidDiagram, noMoreBlocks, nodeOfPayload } from './generatedBlocks'
 import { changedSource, improve, rememberGrowth } from './improvement'
 import { insertLinks } from './links'
 import { addQuestions } from './questions'
 import { fitChanged } from './renderCheck'
-import { cellHtml, type CardSource } from './snapshots'
+import { cellHtml } from './snapshots'
+import type { CardSource } from './source'
 import { replaceSelection } from './textEdit'
 import { indexHtml } from './textIndex'
 
@@ -24,8 +28,6 @@ import { indexHtml } from './textIndex'
 
 const changedFragment = 'Исходный фрагмент изменился или недоступен. Выделите текст заново и повторите запрос.'
 const noText = 'Не удалось вставить текст. Проверьте доступность блока.'
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
 export interface Change {
   apply: (draft: CardBundle) => void
@@ -159,7 +161,7 @@ async function planBlocks(bundle: CardBundle, type: AiAction, candidates: readon
       nodes.push(node)
       results.push({ id, added: true })
     } catch (failure) {
-      const reason = failure instanceof Error ? failure.message : String(failure)
+      const reason = errorText(failure, 'Блок не добавлен.')
       // One proposed block alone has nothing to be listed with.
       if (type !== 'generate_card_content') {
         throw new Error(reason === invalidDiagram ? 'Исправьте код диаграммы перед вставкой.' : reason)

@@ -7,6 +7,7 @@ import { gridColumns, gridRows } from '@/document/page'
 import { richTextToPlain, sanitizeRichText } from '@/document/richText'
 import type { CardNode, CardPage, TableNode } from '@/document/types'
 import { maxNodes } from '@/document/validation'
+import { listOf, recordsOf, textOf } from '../foreign'
 import type { Payload } from '../types'
 
 /** Blocks that an answer proposes. Their payloads are foreign: whatever doesn't fit the form is refused. */
@@ -14,8 +15,6 @@ import type { Payload } from '../types'
 export const damagedTable = 'Таблица повреждена. Блок не добавлен.'
 export const invalidDiagram = 'Не удалось отобразить диаграмму. Блок не добавлен.'
 export const noMoreBlocks = `Достигнут лимит ${maxNodes} блоков.`
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
 export const isSummary = (payload: Payload) => payload.type === 'text' && payload.role === 'summary'
 
@@ -63,21 +62,19 @@ export function nodeOfPayload(payload: Payload, page: CardPage, fillsPage = fals
 const headerColors = ['lavender', 'warm', 'pink', 'sky']
 
 function tableOf(payload: Payload): TableNode {
-  const rows = payload.rows as { header?: unknown; cells?: { html?: unknown }[] }[]
-  const width = Array.isArray(rows) ? rows[0]?.cells?.length : 0
+  const rows = recordsOf(payload.rows).map(({ header, cells }) => ({ header, cells: recordsOf(cells) }))
+  const width = rows[0]?.cells.length ?? 0
   const valid =
-    Array.isArray(rows) &&
-    rows.length >= 1 &&
+    rows.length === listOf(payload.rows).length &&
     rows.length <= 8 &&
-    !!width &&
+    width >= 1 &&
     width <= 4 &&
     rows.every(
-      (row, index) =>
-        Array.isArray(row.cells) &&
-        row.cells.length === width &&
-        (row.header === undefined || typeof row.header === 'boolean') &&
-        (index === 0 || !row.header) &&
-        row.cells.every((cell) => typeof cell?.html === 'string'),
+      ({ header, cells }, index) =>
+        cells.length === width &&
+        (header === undefined || typeof header === 'boolean') &&
+        (index === 0 || !header) &&
+        cells.every(({ html }) => typeof html === 'string'),
     )
   if (!valid) throw new Error(damagedTable)
   const node = newTableNode()
@@ -88,8 +85,8 @@ function tableOf(payload: Payload): TableNode {
     rows: rows.map(({ cells }, y) => ({
       id: newIdentifier('row'),
       height: 1,
-      cells: cells!.map((cell, x) => {
-        const html = sanitizeRichText(cell.html as string)
+      cells: cells.map((cell, x) => {
+        const html = sanitizeRichText(textOf(cell.html))
         const color = header && y === 0 ? headerColors[x]! : x === 0 ? 'violet-subtle' : undefined
         return {
           columnId: columns[x]!.id,

@@ -1,12 +1,14 @@
-import { characterCount, normalizeDescription } from '@/document/bundle'
+import { characterCount } from '@/document/bundle'
 import { mergeDiagramStyles } from '@/document/diagram/mergeDiagramStyles'
 import { richTextToPlain, sanitizeRichText } from '@/document/richText'
 import type { CardBundle, CardDocument, CardNode, TableNode } from '@/document/types'
 import { findCell, setCellHtml } from '@/editor/model/tableOperations'
 import { isBlocked } from '@/editor/model/selection'
+import { recordOf, recordsOf, textOf } from '../foreign'
 import type { AiOperation, Candidate, Payload, Snapshot, TextSelection } from '../types'
-import type { CardSource, Chosen } from './snapshots'
+import { selectionOf } from './answerPlace'
 import { fingerprint } from './fingerprint'
+import { metadataOf, type CardSource, type Chosen } from './source'
 import { isInLink, isValidSelection, replaceSelection } from './textEdit'
 
 export const changedSource = 'Исходное содержимое или контекст изменились. Повторите запрос.'
@@ -33,13 +35,6 @@ const unsupportedTypes = ({ document }: CardBundle) => {
   const count = (type: CardNode['type']) => document.nodes.filter((node) => node.type === type && !node.hidden).length
   return { image: count('image'), shape: count('shape') }
 }
-
-const metadataOf = ({ bundle, deckTitle, deckDescription }: CardSource) => ({
-  deck_title: deckTitle,
-  deck_description: deckDescription,
-  card_title: bundle.title,
-  card_description: normalizeDescription(bundle.description),
-})
 
 /** Why the chosen part of a card can't be improved. */
 export function improvementProblem({ bundle }: CardSource, { node, selection }: Chosen): string | undefined {
@@ -151,17 +146,19 @@ function isVisualContextSame(document: CardDocument, operation: AiOperation, exp
 
 export interface ImprovementEdit {
   node_id: string
-  operation?: string
+  operation: string
   /** New words for a fragment, the source of a diagram, or rich text for a text block. */
   text?: string
-  content?: unknown
+  content: Payload
 }
 
 const editsOf = ({ payload }: Candidate): ImprovementEdit[] =>
-  Array.isArray(payload?.edits) ? (payload.edits as ImprovementEdit[]) : []
-
-export const selectionOf = (operation: AiOperation) =>
-  operation.repeat_scope?.selection ?? manifestOf(operation)?.selection ?? null
+  recordsOf(payload?.edits).map(({ node_id, operation, text, content }) => ({
+    node_id: textOf(node_id),
+    operation: textOf(operation),
+    ...(typeof text === 'string' && { text }),
+    content: recordOf(content),
+  }))
 
 const manifestOf = (operation: AiOperation) => operation.result?.improvement as Manifest | undefined
 
@@ -238,8 +235,7 @@ function applyEdit(node: CardNode, edit: ImprovementEdit, selection: TextSelecti
       setCellHtml(node, selection.table_cell!.row_id, selection.table_cell!.column_id, next)
     return true
   }
-  const value = (typeof content === 'object' && content !== null ? content : {}) as Payload
-  const pick = (key: string) => (typeof value[key] === 'string' ? value[key] : text)
+  const pick = (key: string) => (typeof content[key] === 'string' ? content[key] : text)
   switch (node.type) {
     case 'text': {
       const html = pick('html')
@@ -266,7 +262,7 @@ function applyEdit(node: CardNode, edit: ImprovementEdit, selection: TextSelecti
       return true
     }
     case 'table':
-      return applyCells(node, value)
+      return applyCells(node, content)
     default:
       return false
   }
@@ -274,14 +270,14 @@ function applyEdit(node: CardNode, edit: ImprovementEdit, selection: TextSelecti
 
 /** Only cells that came back changed are written, so that the others keep their look. */
 function applyCells(table: TableNode, content: Payload): boolean {
-  const rows = content.rows as { id: string; cells: { columnId: string; html?: string; text?: string }[] }[] | undefined
-  if (!Array.isArray(rows)) return false
-  for (const row of rows) {
-    for (const { columnId, html, text } of row.cells ?? []) {
-      const cell = findCell(table, row.id, columnId)
+  if (!Array.isArray(content.rows)) return false
+  for (const { id, cells } of recordsOf(content.rows)) {
+    for (const { columnId, html, text } of recordsOf(cells)) {
+      const [row, column] = [textOf(id), textOf(columnId)]
+      const cell = findCell(table, row, column)
       if (!cell) return false
-      const next = sanitizeRichText(html ?? text ?? '')
-      if (next !== sanitizeRichText(cell.html ?? cell.text)) setCellHtml(table, row.id, columnId, next)
+      const next = sanitizeRichText(textOf(html ?? text))
+      if (next !== sanitizeRichText(cell.html ?? cell.text)) setCellHtml(table, row, column, next)
     }
   }
   return true

@@ -3,8 +3,9 @@ import { refreshCardLinks, registerCardReference } from '@/document/references'
 import type { CardBundle, CardNode, CardReference } from '@/document/types'
 import { isBlocked } from '@/editor/model/selection'
 import { findCell, setCellHtml } from '@/editor/model/tableOperations'
+import { isRecord, textOf } from '../foreign'
 import { refusals } from '../messages'
-import type { Candidate, Payload } from '../types'
+import type { Candidate } from '../types'
 import { fingerprint } from './fingerprint'
 import { linkSpan } from './textEdit'
 import { indexHtml, indexText, sliceOf, spanOfRange, type Span, type TextIndex } from './textIndex'
@@ -28,12 +29,11 @@ export interface ProposedLink {
 }
 
 const numberOf = (value: unknown) => (typeof value === 'number' ? value : -1)
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
 export function proposedLink({ payload }: Candidate): ProposedLink | undefined {
-  const link = payload?.card_link as Payload | undefined
-  const source = link?.source as Payload | undefined
-  if (!link || !source || typeof source.node_id !== 'string') return undefined
+  const link = payload?.card_link
+  if (!isRecord(link) || !isRecord(link.source) || typeof link.source.node_id !== 'string') return undefined
+  const { source } = link
   return {
     reference_key: textOf(link.reference_key),
     title: textOf(link.title),

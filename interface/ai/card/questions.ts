@@ -7,9 +7,10 @@ import {
   MAX_RECALL_ITEMS,
   type QuestionForm,
 } from '@/editor/model/assessments'
+import { recordsOf, textOf } from '../foreign'
 import type { Candidate, Payload } from '../types'
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+const wordsOf = (value: unknown) => textOf(value).trim()
 const normal = (text: string) => text.normalize('NFKC').trim().replace(/\s+/g, ' ').toLowerCase()
 
 export type QuestionKind = 'recall' | 'quiz'
@@ -29,16 +30,16 @@ export const replaceable = (bundle: CardBundle, kind: QuestionKind) =>
     .map((question) => ({ key: keyOf(question), label: question.prompt }))
 
 function recallOf(payload: Payload): Pick<RecallItem, 'prompt' | 'answer'> {
-  const [prompt, answer] = [textOf(payload.prompt), textOf(payload.answer)]
+  const [prompt, answer] = [wordsOf(payload.prompt), wordsOf(payload.answer)]
   if (!prompt || !answer) throw new Error('В ответе нет вопроса. Повторите запрос.')
   return { prompt, answer }
 }
 
 const itemsOf = ({ items }: Payload): QuizItem[] =>
-  (Array.isArray(items) ? (items as Payload[]) : []).map((item) => ({
+  recordsOf(items).map((item) => ({
     clientKey: newIdentifier('quiz_item'),
-    text: textOf(item.text),
-    explanation: textOf(item.explanation),
+    text: wordsOf(item.text),
+    explanation: wordsOf(item.explanation),
     isCorrect: item.is_correct === true,
   }))
 
@@ -49,15 +50,15 @@ function quizOf(payload: Payload): Pick<Quiz, 'prompt' | 'items'> {
   const items = itemsOf(payload)
   const right = items.filter(({ isCorrect }) => isCorrect).length
   const complete = items.length >= 2 && items.every(({ text }) => text) && right > 0 && right < items.length
-  if (!textOf(payload.prompt) || !complete) throw new Error('В ответе нет полного теста. Повторите запрос.')
-  return { prompt: textOf(payload.prompt), items }
+  if (!wordsOf(payload.prompt) || !complete) throw new Error('В ответе нет полного теста. Повторите запрос.')
+  return { prompt: wordsOf(payload.prompt), items }
 }
 
 /** An answer's question as the editor's dialog takes it. */
 export function proposedQuestion(kind: QuestionKind, payload: Payload): RecallItem | Quiz {
-  const common = { clientKey: newIdentifier(kind), prompt: textOf(payload.prompt), context: contextOf(payload) }
+  const common = { clientKey: newIdentifier(kind), prompt: wordsOf(payload.prompt), context: contextOf(payload) }
   return kind === 'recall'
-    ? { ...common, answer: textOf(payload.answer) }
+    ? { ...common, answer: wordsOf(payload.answer) }
     : { ...common, position: 1, items: itemsOf(payload) }
 }
 

@@ -1,27 +1,15 @@
-import { normalizeDescription } from '@/document/bundle'
 import { richTextToPlain, sanitizeRichText } from '@/document/richText'
 import type { CardBundle, CardNode, TableNode } from '@/document/types'
 import { isBlocked } from '@/editor/model/selection'
 import { findCell } from '@/editor/model/tableOperations'
 import { volumeActions, type AiAction } from '../actions'
-import type { CellAddress, Snapshot, TextSelection } from '../types'
+import type { CellAddress, Snapshot } from '../types'
 import { canonicalJson, fingerprint } from './fingerprint'
 import { improvementSnapshot } from './improvement'
+import { metadataOf, type CardSource, type Chosen } from './source'
 import { indexHtml, textFingerprint } from './textIndex'
 
 /** What is sent of a card with each request. The names are those that the server reads. */
-
-export interface CardSource {
-  bundle: CardBundle
-  deckTitle: string
-  deckDescription: string
-}
-
-export interface Chosen {
-  node?: CardNode | null
-  cell?: CellAddress | null
-  selection?: TextSelection | null
-}
 
 const surroundingBytes = 12_000
 const byteSize = (value: unknown) => new TextEncoder().encode(JSON.stringify(value)).length
@@ -32,13 +20,6 @@ export const cellHtml = (table: TableNode, { row_id, column_id }: CellAddress): 
 }
 
 export const cellText = (table: TableNode, address: CellAddress) => richTextToPlain(cellHtml(table, address)).trim()
-
-const metadataOf = ({ bundle, deckTitle, deckDescription }: CardSource) => ({
-  deck_title: deckTitle,
-  deck_description: deckDescription,
-  card_title: bundle.title,
-  card_description: normalizeDescription(bundle.description),
-})
 
 interface Block {
   node_id: string

@@ -23,13 +23,15 @@ import type {
   Snapshot,
   TextSelection,
 } from '../types'
-import { candidateProblem, cellOf, fixedAssignment, isPresent, makesNewBlock, selectionOf } from './answerChecks'
+import { candidateProblem, fixedAssignment, isPresent, makesNewBlock } from './answerChecks'
+import { cellOf, selectionOf } from './answerPlace'
 import { createContextHighlight } from './contextHighlight'
 import { fingerprint } from './fingerprint'
 import { improvementProblem } from './improvement'
 import { proposedLink, referenceOfKey } from './links'
 import { hasRoom, payloadOf, proposedQuestion, replaceable } from './questions'
-import { cellHtml, cellIndexText, cellText, linkSources, snapshotFor, type CardSource, type Chosen } from './snapshots'
+import { cellHtml, cellIndexText, cellText, linkSources, snapshotFor } from './snapshots'
+import type { CardSource, Chosen } from './source'
 import { isValidSelection } from './textEdit'
 import { indexText, sliceOf, spanOfRange, textFingerprint } from './textIndex'
 

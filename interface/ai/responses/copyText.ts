@@ -1,10 +1,9 @@
 import { parseFragment } from '@/document/richText'
+import { listOf, recordOf, recordsOf, textOf, textsOf } from '../foreign'
 import { isRefusal, type AiOperation, type Candidate, type Payload } from '../types'
 import { proposedLink } from '../card/links'
 import { coverageReport, plainReferences, referencesOf } from './references'
 
-const list = (value: unknown): Payload[] => (Array.isArray(value) ? (value as Payload[]) : [])
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 const lines = (...parts: (string | undefined | false)[]) => parts.filter(Boolean).join('\n')
 const paragraphs = (...parts: (string | undefined | false)[]) => parts.filter(Boolean).join('\n\n')
 
@@ -48,7 +47,7 @@ function coverageText(report: Payload, plain: (text: unknown) => string, titleOf
   return paragraphs(
     textOf(report.subject_title),
     plain(report.summary),
-    ...list(report.topics).map((topic) =>
+    ...recordsOf(report.topics).map((topic) =>
       lines(
         `${plain(topic.statement)}: ${coverageStatus[textOf(topic.status)]?.label ?? ''}`,
         plain(topic.explanation),
@@ -56,30 +55,28 @@ function coverageText(report: Payload, plain: (text: unknown) => string, titleOf
       ),
     ),
     lines(
-      ...list(report.metadata_gaps).map((gap) => {
+      ...recordsOf(report.metadata_gaps).map((gap) => {
         const title = titleOf(textOf(gap.key)) ?? 'Недоступная цель'
-        return `${title}: не заполнены ${((gap.missing_fields as string[] | undefined) ?? []).join(', ')}`
+        return `${title}: не заполнены ${textsOf(gap.missing_fields).join(', ')}`
       }),
     ),
     missing > 0 && `Карточек без секции: ${missing}`,
     lines(
-      ...((report.empty_sections as unknown[] | undefined) ?? []).map(
-        (entry) => `${sectionTitle(entry, titleOf)}: в секции нет учебных карточек`,
-      ),
+      ...listOf(report.empty_sections).map((entry) => `${sectionTitle(entry, titleOf)}: в секции нет учебных карточек`),
     ),
-    lines(...((report.ideas as unknown[] | undefined) ?? []).map(plain)),
+    lines(...listOf(report.ideas).map(plain)),
   )
 }
 
 /** An empty section comes as its key, or with its title. */
 export function sectionTitle(entry: unknown, titleOf: (key: string) => string | undefined): string {
   if (typeof entry === 'string') return titleOf(entry) ?? 'Недоступная секция'
-  const { title, section_key } = (entry ?? {}) as Payload
+  const { title, section_key } = recordOf(entry)
   return textOf(title) || titleOf(textOf(section_key)) || 'Недоступная секция'
 }
 
 function assessmentText({ result, parameters }: AiOperation, plain: (text: unknown) => string) {
-  const assessment = result!.assessment as Payload
+  const assessment = recordOf(result?.assessment)
   const { grade } = assessment
   const final = parameters?.mode === 'final'
   return paragraphs(
@@ -89,20 +86,20 @@ function assessmentText({ result, parameters }: AiOperation, plain: (text: unkno
         ? `Оценка: ${grade} из 5`
         : 'Итоговый балл не определён'
       : 'Рекомендации по карточке',
-    ...list(assessment.aspects).map((aspect) =>
+    ...recordsOf(assessment.aspects).map((aspect) =>
       lines(`${plain(aspect.requirement) || textOf(aspect.key)}: ${plain(aspect.comment)}`, plain(aspect.next_action)),
     ),
-    lines(...((assessment.next_actions as unknown[] | undefined) ?? []).map(plain)),
+    lines(...listOf(assessment.next_actions).map(plain)),
   )
 }
 
 function candidateText({ payload }: Candidate, operation: AiOperation): string {
   if (!payload) return ''
   if (operation.type === 'suggest_improvement') {
-    const edits = list(payload.edits).map((edit) => {
+    const edits = recordsOf(payload.edits).map((edit) => {
       const { content } = edit
       if (edit.text !== undefined) return htmlToText(textOf(edit.text))
-      const html = textOf((content as Payload | undefined)?.html)
+      const html = textOf(recordOf(content).html)
       return html ? htmlToText(html) : JSON.stringify(content ?? '')
     })
     return lines(textOf(payload.reason), ...edits)
@@ -110,8 +107,8 @@ function candidateText({ payload }: Candidate, operation: AiOperation): string {
   if (operation.type === 'fill_table_cell') return textOf(payload.text)
   if (payload.latex) return textOf(payload.latex)
   if (payload.rows) {
-    const rows = list(payload.rows).map((row) =>
-      list(row.cells)
+    const rows = recordsOf(payload.rows).map((row) =>
+      recordsOf(row.cells)
         .map((cell) => htmlToText(textOf(cell.html)))
         .join(' | '),
     )
@@ -122,7 +119,7 @@ function candidateText({ payload }: Candidate, operation: AiOperation): string {
   return lines(
     textOf(payload.prompt),
     textOf(payload.answer),
-    ...list(payload.items).map((item, index) =>
+    ...recordsOf(payload.items).map((item, index) =>
       lines(`${index + 1}. ${item.is_correct ? '✓ ' : ''}${textOf(item.text)}`, textOf(item.explanation)),
     ),
   )
@@ -140,7 +137,7 @@ export function copyText(operation: AiOperation, candidates: readonly Candidate[
       'Можно вставить в текст',
       ...links.map(({ title, quote, reason }) => lines(`${title} — «${quote}»`, reason)),
       'Связанные карточки без якоря',
-      ...list(result?.related_cards).map((card) => lines(textOf(card.title), textOf(card.reason))),
+      ...recordsOf(result?.related_cards).map((card) => lines(textOf(card.title), textOf(card.reason))),
     )
   }
   if (report) return coverageText(report, plain, (key) => references.find((each) => each.key === key)?.title)

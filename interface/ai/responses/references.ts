@@ -1,4 +1,5 @@
 import type { RouteLocationRaw } from 'vue-router'
+import { isRecord, recordOf, recordsOf, textOf } from '../foreign'
 import type { AiOperation, Payload } from '../types'
 
 /** Cards, sections and sources that the words of an answer name by keys. */
@@ -11,9 +12,6 @@ export interface Reference {
 
 export type ReferencePart = string | Reference
 
-const list = (value: unknown): Payload[] => (Array.isArray(value) ? (value as Payload[]) : [])
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
-
 /** Only pages of the web: an answer must not lead anywhere else. */
 export function safeUrl(value: unknown): string | undefined {
   try {
@@ -25,7 +23,7 @@ export function safeUrl(value: unknown): string | undefined {
 }
 
 function routeOf(entry: Payload, operation: AiOperation): RouteLocationRaw | undefined {
-  const target = (entry.target ?? entry) as Payload
+  const target = recordOf(entry.target ?? entry)
   const deckId = textOf(target.deck_id) || textOf(operation.target?.deck_id)
   const cardId = textOf(target.card_id)
   const sectionId = textOf(target.section_id)
@@ -35,8 +33,10 @@ function routeOf(entry: Payload, operation: AiOperation): RouteLocationRaw | und
   return sectionId ? { name: 'deck', params: { deckId }, query: { ...(routeId && { routeId }), sectionId } } : undefined
 }
 
-export const coverageReport = ({ result }: AiOperation) =>
-  (result?.deck_assessment ?? result?.section_assessment) as Payload | undefined
+export function coverageReport({ result }: AiOperation): Payload | undefined {
+  const report = result?.deck_assessment ?? result?.section_assessment
+  return isRecord(report) ? report : undefined
+}
 
 export function referencesOf(operation: AiOperation): Reference[] {
   const report = coverageReport(operation)
@@ -46,11 +46,15 @@ export function referencesOf(operation: AiOperation): Reference[] {
     to: routeOf(entry, operation),
     url: safeUrl(entry.url),
   })
+  const assessment = recordOf(operation.result?.assessment)
   const found = report
-    ? [...list(report.cards).map(reference('card_key')), ...list(report.sections).map(reference('section_key'))]
+    ? [
+        ...recordsOf(report.cards).map(reference('card_key')),
+        ...recordsOf(report.sections).map(reference('section_key')),
+      ]
     : [
-        ...list((operation.result?.assessment as Payload | undefined)?.sources),
-        ...list((operation.result?.assessment as Payload | undefined)?.aspects).flatMap(({ sources }) => list(sources)),
+        ...recordsOf(assessment.sources),
+        ...recordsOf(assessment.aspects).flatMap(({ sources }) => recordsOf(sources)),
       ].map(reference('key'))
   return found.filter(({ key }) => key)
 }
