@@ -35,6 +35,8 @@ export interface SyncStatus extends Partial<SyncState> {
   /** Edits were put on top of the server's versions and wait to be sent again. */
   rebased?: boolean | number
   automaticallyResolved?: number
+  /** Ratings, runs and tests from before the account that won't go into it; told once. */
+  learningLeftOnDevice?: number
   error?: unknown
 }
 

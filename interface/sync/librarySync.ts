@@ -8,6 +8,7 @@ import type { IncidentPhase } from '@/incident/report'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import type { LocalThumbnails } from '@/material/thumbnails'
 import { errorCode, errorText } from '@/shared/errors'
+import { countOf } from '@/shared/text'
 import { useUiStore } from '@/shared/ui'
 import { SyncExchange } from './exchange'
 import { fetchImage } from './images'
@@ -281,12 +282,19 @@ export class LibrarySync implements LibraryWork {
   private showStatus(status: SyncStatus) {
     this.state.status = status
     if (status.phase === 'syncing') return
+    if (status.learningLeftOnDevice) this.tellLeftBehind(status.learningLeftOnDevice)
     if (this.state.issuesOpen || status.conflicts || status.localFailures || status.blocked) void this.loadDetails()
     else if (status.conflicts === 0) {
       this.newestDetails += 1
       this.state.detailsLoading = false
       this.state.details = noDetails()
     }
+  }
+
+  private tellLeftBehind(count: number) {
+    const results = countOf(count, ['учебный результат', 'учебных результата', 'учебных результатов'])
+    const text = `В аккаунт не перешло: ${results}. Их карточек или маршрутов больше нет.`
+    useUiStore().showToast(text, 'info', 10_000)
   }
 
   private showPhase(phase: SyncPhase, failure?: unknown, stage?: Problem['stage']) {

@@ -19,6 +19,9 @@ namespace library::installation_history {
 
 // Ends an operation whose card, route or question the server will never know: it is not sent, and not an error.
 [[nodiscard]] Result<void> reject_unmapped(sql::Transaction& transaction, std::int64_t sequence);
+// Ends what the server refused: there is nothing that anybody could correct. Answers how many ratings, runs and tests
+// stay on this device for good, each once.
+[[nodiscard]] Result<std::int64_t> settle_refused(sql::Transaction& transaction, std::int64_t scope);
 
 // Puts an operation into the server's terms before it is sent, and answers the id that the server knows its entity by.
 // None: the server doesn't know what it speaks of, and the payload is spoilt.
@@ -55,5 +58,7 @@ namespace library::installation_history {
 // Queue the carried-over runs or tests that have no outbox row yet.
 [[nodiscard]] Result<void> enqueue_runs(sql::Transaction& transaction, std::int64_t scope);
 [[nodiscard]] Result<void> enqueue_tests(sql::Transaction& transaction, std::int64_t scope);
+// After the server's changes arrived: queues what had to wait for them, and answers whether there was any.
+[[nodiscard]] Result<bool> enqueue_again(sql::Transaction& transaction, std::int64_t scope);
 
 }  // namespace library::installation_history

@@ -33,7 +33,8 @@ const synchronise = async (device: LocalDevice) =>
 const queued = (device: LocalDevice): Promise<string[]> =>
   device.rows(
     `SELECT json_quote(entity_kind||' '||coalesce(sync_receipt->>'$.code',sync_receipt->>'$.status','waits'))
-     FROM local_outbox ORDER BY 1`,
+     FROM local_outbox WHERE entity_kind!='folded'
+     AND sequence NOT IN (SELECT retired_sequence FROM local_sync_replacements) ORDER BY 1`,
   )
 /** The learning of an account's deck as the server told it. */
 const learned = (device: LocalDevice, deck: string): Promise<[kind: string, data: any][]> =>
@@ -110,4 +111,73 @@ test('what was learned in a copy of a deck counts for the one that the account a
   const records = await learned(first, deck)
   expect(answers(records.find(([kind]) => kind === 'study_run')![1])).toHaveLength(1)
   expect(records.filter(([kind, { state }]) => kind === 'review_state' && state.reps > 0)).toHaveLength(2)
+})
+
+test('no rating, run or test is lost, wherever the cards were learned', async () => {
+  const chance = new Chance(7)
+  const [device] = devices as [LocalDevice]
+  device.signedOut = true
+  const learner = new Learner(chance, device)
+  const editing = new Editing(chance, device)
+  const mutate = (change: object) => device.command({ type: 'mutate', operation: chance.uuid(), change })
+  const cardsOf = async (deck: string) =>
+    (await device.library()).cards.filter(({ deckId }) => deckId === deck).map(({ id }) => id)
+
+  // Through a selection of two decks.
+  const chosen = [await editing.deckToLearn(1), await editing.deckToLearn(1)]
+  const selection = chance.id()
+  const cardIds = (await Promise.all(chosen.map(cardsOf))).flat()
+  const about = { deckKind: 'selection', lineId: chance.id(), title: 'Подборка', cardIds }
+  await mutate({ kind: 'deck', action: 'create', id: selection, ...about })
+  await learner.studyAll(selection)
+  await learner.reviews(selection, 9)
+  // Through the route that a test's mistakes made, and the one of a test on that.
+  const tested = await editing.deckToLearn(2)
+  const mistakes = await learner.fail(tested)
+  await learner.studyAll(mistakes)
+  await learner.reviews(tested, 9)
+  const again = await learner.fail(mistakes)
+  await learner.studyAll(again)
+  const made = (await device.library()).routes.find(({ id }) => id === mistakes)!
+  const change = { kind: 'route', action: 'update', id: mistakes, deckId: tested }
+  await mutate({ ...change, structure: { ...made.structure, title: 'Мои ошибки' } })
+  // On the deck's own route, arranged anew since.
+  const arranged = await editing.deckToLearn(2)
+  await learner.studyAll(arranged)
+  const order = (await cardsOf(arranged)).reverse().map((cardId) => ({ id: chance.id(), cardId }))
+  const own = { title: 'Все карточки', isDefault: true, archiveKey: 'default', quizPolicy: 'optional', sections: [] }
+  const newRoute = { kind: 'route', action: 'create', id: chance.id(), deckId: arranged }
+  await mutate({ ...newRoute, structure: { ...own, unsectionedItems: order } })
+  await learner.reviews(arranged, 9)
+  // On a route that is gone: only the ratings are left.
+  const former = await editing.deckToLearn(2)
+  const [card] = await cardsOf(former)
+  const deleted = chance.id()
+  const structure = { title: 'Раньше', sections: [], unsectionedItems: [{ id: chance.id(), cardId: card }] }
+  await mutate({ kind: 'route', action: 'create', id: deleted, deckId: former, structure })
+  await learner.studyAll(deleted)
+  await learner.reviews(former, 9)
+  await mutate({ kind: 'route', action: 'delete', id: deleted })
+
+  await device.signIn()
+  await synchronise(device)
+  expect((await queued(device)).filter((line) => !line.endsWith(' applied'))).toEqual([])
+  await synchronise(device)
+  await synchronise(device)
+  const rated = (records: [string, any][]) =>
+    records.filter(([kind, { state }]) => kind === 'review_state' && state.reps > 0).length
+  const counts = async (deck: string) => {
+    const records = await learned(device, deck)
+    const kinds = records.map(([kind]) => kind)
+    return [
+      kinds.filter((kind) => kind === 'study_run').length,
+      kinds.filter((kind) => kind === 'test_session').length,
+      rated(records),
+    ]
+  }
+  expect(await counts(selection)).toEqual([1, 0, 2])
+  expect(await counts(tested)).toEqual([2, 2, 2])
+  expect(await counts(arranged)).toEqual([1, 0, 2])
+  expect(await counts(former)).toEqual([0, 0, 1])
+  expect((await device.library()).routes.find(({ id }) => id === mistakes)!.structure.title).toBe('Мои ошибки')
 })

@@ -59,6 +59,39 @@ export class Learner {
     await quizzes.confirm(quiz.id, this.answer(quiz))
   }
 
+  /** Studies a route from its first card to the end and answers all of its questions. */
+  async studyAll(route: string) {
+    const { sessions, quizzes } = this.study
+    let view = await sessions.startRoute(route)
+    while (!view.progress.completedAt) {
+      const quiz = view.quizState.activeAttempt
+      if (quiz && !quiz.confirmedAt) {
+        await quizzes.start(quiz.id)
+        await quizzes.confirm(quiz.id, this.answer(quiz))
+      }
+      view = await sessions.next(route)
+    }
+  }
+
+  /** Takes a test to its end with wrong answers and has a route made of them; its id. */
+  async fail(route: string) {
+    const { tests } = this
+    let view = await tests.start(route)
+    while (view.status === 'active') {
+      const attempt = view.activeAttempt!
+      if (attempt.confirmedAt) {
+        const last = view.currentPosition === view.total
+        view = await (last ? tests.complete(view.id) : tests.next(view.id))
+        continue
+      }
+      await tests.startAttempt(view.id, attempt.id)
+      const wrong = attempt.items!.at(-1)!.id
+      view = await tests.confirm(view.id, attempt.id, { responseKind: 'selected', selectedItemIds: [wrong] })
+    }
+    const { data } = await tests.createResultRoute(view.id)
+    return data.route_id!
+  }
+
   private answer(quiz: any): any {
     return { responseKind: 'selected', selectedItemIds: (quiz.items ?? []).slice(0, 1).map(({ id }: any) => id) }
   }
@@ -87,10 +120,10 @@ export class Learner {
     await this.tests.confirm(id, activeAttempt!.id, this.answer(activeAttempt))
   }
 
-  async reviews(deckId: string) {
+  async reviews(deckId: string, most = 2) {
     const { items, sessionId } = await this.review.queue({ deckId, includeAll: true })
     items.sort((a, b) => (a.prompt < b.prompt ? -1 : 1))
-    for (const { id, reviewState } of items.slice(0, 2)) {
+    for (const { id, reviewState } of items.slice(0, most)) {
       await this.review.rate(
         { deckId, includeAll: true },
         {

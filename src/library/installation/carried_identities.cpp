@@ -1,5 +1,6 @@
 #include "base/identifier.h"
 #include "library/installation/carried_payloads.h"
+#include "library/installation/default_route.h"
 #include "library/installation_history.h"
 #include "library/learning/archive_map.h"
 
@@ -18,36 +19,47 @@ Result<std::optional<std::string>> replace(Json& payload, std::optional<Json> bu
     return id;
 }
 
+// The card's item on the same route of the account's own copy of the deck, or else on any: what counts is that the card
+// was opened.
+const Json* bound_item(const Json& bindings, const Json*& route, const std::string& item, const Json& card) {
+    const auto fits = [&](const Json& found) {
+        return valid_id(found["id"].text()) && found["cardId"] == bindings["cards"][card.text()];
+    };
+    if (const Json& same = (*route)["items"][item]; fits(same)) return &same;
+    if (!bindings["routes"].members()) return nullptr;
+    for (const auto& [id, other] : *bindings["routes"].members()) {
+        if (!other["items"].members()) continue;
+        for (const auto& [local, found] : *other["items"].members()) {
+            if (!fits(found)) continue;
+            route = &other;
+            return &found;
+        }
+    }
+    return nullptr;
+}
+
 // The route's item, which is what was opened.
 Result<std::optional<std::string>> resolve_opening(sql::Connection& connection, std::int64_t scope,
                                                    const std::string& id, const Json& bindings, Json& payload) {
     const bool of_default_route = payload.contains("_defaultRouteFrom");
-    const auto card_creation = payload["_defaultRouteFrom"].integer();
     payload.erase("routeItemId");
     payload.erase("_defaultRouteFrom");
     if (!bindings.is_null()) {
-        const Json& route = bindings["routes"][payload["routeId"].text()];
-        const Json& item = route["items"][id];
-        if (!valid_id(item["id"].text()) || item["cardId"] != bindings["cards"][payload["cardId"].text()]) {
-            return std::nullopt;
-        }
+        const Json* route = &bindings["routes"][payload["routeId"].text()];
+        const Json* item = bound_item(bindings, route, id, payload["cardId"]);
+        if (!item) return std::nullopt;
         payload.set("deckId", bindings["deckId"]);
-        payload.set("routeId", route["id"]);
-        payload.set("cardId", item["cardId"]);
-        return identifier(item["id"]);
+        payload.set("routeId", (*route)["id"]);
+        payload.set("cardId", (*item)["cardId"]);
+        return identifier((*item)["id"]);
     }
     if (!of_default_route) return valid_id(id) ? std::optional(id) : std::nullopt;
 
-    TRY_LET(const auto written,
-            connection.first_text("SELECT json_extract(sync_receipt,'$.defaultRoute') FROM local_outbox WHERE scope=?"
-                                  " AND sequence=? AND entity_kind='card' AND action='create'"
-                                  " AND json_extract(sync_receipt,'$.status')='applied'",
-                                  scope, card_creation));
-    if (!written) return std::nullopt;
-    TRY_LET(const Json route, Json::parse(*written));
-    if (!valid_id(route["routeId"].text())) return std::nullopt;
-    payload.set("routeId", route["routeId"]);
-    return identifier(route["routeItemId"]);
+    TRY_LET(const auto route, DefaultRoute::find(connection, scope, std::string(payload["deckId"].text())));
+    TRY_LET(auto opened, route.item(std::string(payload["cardId"].text())));
+    if (!opened || !valid_id(opened->route) || !valid_id(opened->item)) return std::nullopt;
+    payload.set("routeId", opened->route);
+    return std::move(opened->item);
 }
 
 // The recall item that was rated.

@@ -12,6 +12,8 @@
 #include "library/queue.h"
 #include "library/review.h"
 #include "library/rows.h"
+#include "library/sync/records.h"
+#include "library/sync/resolution_rows.h"
 #include "store/fingerprint.h"
 
 // What the installation profile recorded names the device's own routes and questions. The server learns of it through
@@ -22,6 +24,9 @@ namespace {
 
 // The answer that the server would give.
 constexpr std::string_view mapping_failure = R"({"code":"local_learning_mapping_missing","status":"rejected"})";
+
+// `last_sync_problem` of learning that stays on this device, until the learner has heard of it.
+constexpr std::string_view untold = "stays_on_device";
 
 std::string text(const Json& value) { return std::string(value.text()); }
 
@@ -52,6 +57,41 @@ queue::Operation import_operation(std::string kind, std::string id, const Json& 
 // By card: the import of its first opening.
 using Openings = std::unordered_map<std::string, std::int64_t>;
 
+// The save of the route that the server has to know before it hears of an opening there. None: it gets the route some
+// other way (from a test's result), or never.
+Result<std::optional<std::int64_t>> route_save(sql::Connection& connection, std::int64_t scope, const std::string& deck,
+                                               const std::string& route) {
+    TRY_LET(const auto save,
+            connection.first_integer("SELECT max(o.sequence) FROM local_routes r JOIN local_outbox o "
+                                     "ON o.scope=r.scope AND o.entity_kind='route' AND o.entity_id=r.id "
+                                     "AND o.action!='delete' AND o.sync_retired=0 WHERE r.scope=? AND r.deck_id=? "
+                                     "AND r.id=? HAVING max(o.action='create')=1",
+                                     scope, deck, route));
+    return save;
+}
+
+struct OwnCard {
+    std::string deck;
+    std::int64_t creation = 0;
+};
+
+// None: it is gone, or belongs to the built-in deck.
+Result<std::optional<OwnCard>> own_card(sql::Connection& connection, std::int64_t scope, const std::string& id) {
+    TRY_LET(auto row, connection.query("SELECT c.deck_id,o.sequence FROM local_cards c "
+                                       "JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id "
+                                       "JOIN local_outbox o ON o.scope=c.scope AND o.entity_kind='card' "
+                                       "AND o.entity_id=c.id AND o.action='create' AND o.sync_retired=0 "
+                                       "WHERE c.scope=? AND c.id=? AND d.installer_digest IS NULL "
+                                       "ORDER BY o.sequence LIMIT 1",
+                                       scope, id));
+    TRY_LET(const bool found, row.step());
+    if (!found) return std::nullopt;
+    OwnCard card;
+    TRY_LET(card.deck, row.text(0));
+    TRY_LET(card.creation, row.integer(1));
+    return card;
+}
+
 Result<Openings> enqueue_openings(sql::Transaction& transaction, std::int64_t from, std::int64_t to) {
     sql::Connection& connection = transaction.connection();
     TRY_LET(auto openings,
@@ -65,28 +105,22 @@ Result<Openings> enqueue_openings(sql::Transaction& transaction, std::int64_t fr
                  from, INSTALLER_DECK_ID));
     Openings first;
     for (Json& opening : openings) {
-        const std::string deck = text(opening["deckId"]);
-        const std::string route = text(opening["routeId"]);
         const std::string card = text(opening["cardId"]);
-        const std::string item = text(opening["routeItemId"]);
-        std::optional<std::int64_t> known_from;
-        if (route == deck && item == card) {
-            // The device's own default route. The server makes one too, and tells its ids when it gets the card.
-            TRY_LET(known_from,
-                    connection.first_integer("SELECT o.sequence FROM local_cards c JOIN local_outbox o "
-                                             "ON o.scope=c.scope AND o.entity_kind='card' AND o.entity_id=c.id "
-                                             "AND o.action='create' WHERE c.scope=? AND c.deck_id=? AND c.id=? "
-                                             "AND o.sync_retired=0 ORDER BY o.sequence LIMIT 1",
-                                             from, deck, card));
+        TRY_LET(std::optional<std::int64_t> known_from,
+                route_save(connection, from, text(opening["deckId"]), text(opening["routeId"])));
+        if (!known_from) {
+            // Wherever else the card was opened, it may be reviewed since. So it counts as opened on the default route
+            // of its own deck: the server makes one, and tells its ids when it gets the card.
+            TRY_LET(const auto own, own_card(connection, from, card));
+            if (own) {
+                known_from = own->creation;
+                opening.set("deckId", own->deck);
+                opening.set("routeId", own->deck);
+                opening.set("routeItemId", card);
+            }
             opening.set("_defaultRouteFrom", known_from);
-        } else {
-            TRY_LET(known_from,
-                    connection.first_integer("SELECT max(o.sequence) FROM local_routes r JOIN local_outbox o "
-                                             "ON o.scope=r.scope AND o.entity_kind='route' AND o.entity_id=r.id "
-                                             "AND o.action!='delete' WHERE r.scope=? AND r.deck_id=? AND r.id=? "
-                                             "AND o.sync_retired=0",
-                                             from, deck, route));
         }
+        const std::string item = text(opening["routeItemId"]);
         const bool mapped = known_from && valid_id(item) && valid_id(card);
         queue::Operation operation = import_operation("study_open", item, opening);
         if (known_from) operation.after = {*known_from};
@@ -234,27 +268,68 @@ Result<std::vector<std::int64_t>> material_edits(sql::Connection& connection, st
     }
 }
 
-// Runs and tests that need no second look: they are queued, or never will be. Queueing is tried before each operation
-// that is sent, so the answer is remembered for as long as the connection lives.
-Result<void> ensure_settled(sql::Connection& connection) {
-    TRY(connection.run("CREATE TEMP TABLE IF NOT EXISTS settled_learning(scope INTEGER,kind TEXT,id TEXT,"
-                       "PRIMARY KEY(scope,kind,id)) WITHOUT ROWID"));
+// Queueing is tried before each operation that is sent. One look at the history is enough until something new can be
+// known of it, so this is remembered for as long as the connection lives.
+Result<void> ensure_looked_at(sql::Connection& connection) {
+    TRY(connection.run("CREATE TEMP TABLE IF NOT EXISTS carried_learning_seen(scope INTEGER,kind TEXT,"
+                       "PRIMARY KEY(scope,kind)) WITHOUT ROWID"));
     return {};
 }
-#define UNSETTLED(kind)                                                                                                \
-    "NOT EXISTS(SELECT 1 FROM settled_learning s WHERE s.scope=h.scope AND s.kind='" kind "' AND s.id=h.id)"
+
+Result<bool> first_look(sql::Connection& connection, std::int64_t scope, std::string_view kind) {
+    TRY(ensure_looked_at(connection));
+    TRY_LET(const auto added, connection.run("INSERT OR IGNORE INTO carried_learning_seen VALUES (?,?)", scope, kind));
+    return added > 0;
+}
+
 #define QUEUED(kind)                                                                                                   \
     "EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=h.scope AND o.entity_kind='" kind                               \
     "' AND o.action='import' AND o.entity_id=h.id)"
 
-Result<void> settle(sql::Connection& connection, std::int64_t scope, const std::string& kind,
-                    const std::string& history) {
-    TRY(connection.run("INSERT INTO settled_learning SELECT h.scope,?2,h.id FROM " + history +
-                           " h WHERE h.scope=?1 AND NOT EXISTS(SELECT 1 FROM settled_learning s "
-                           "WHERE s.scope=h.scope AND s.kind=?2 AND s.id=h.id) AND EXISTS(SELECT 1 FROM local_outbox o "
-                           "WHERE o.scope=h.scope AND o.entity_kind=?2 AND o.action='import' AND o.entity_id=h.id)",
-                       scope, kind));
-    return {};
+// Over a row `h` of a history table: the route is there, and the server's name for it is known. A selection's default
+// route has none before the first exchange.
+#define ON_KNOWN_ROUTE                                                                                                 \
+    "EXISTS(SELECT 1 FROM local_decks d WHERE d.scope=h.scope AND d.id=h.deck_id AND ("                                \
+    "(h.route_id=h.deck_id AND d.kind!='selection') OR EXISTS(SELECT 1 FROM local_routes r WHERE r.scope=h.scope"      \
+    " AND CASE WHEN h.route_id!=h.deck_id THEN r.id=h.route_id"                                                        \
+    " ELSE r.deck_id=h.deck_id AND json_extract(r.structure,'$.isDefault')=1 END)))"
+
+// By route: the imports of the tests whose results it was made from.
+using Makers = std::unordered_multimap<std::string, std::int64_t>;
+
+Result<Makers> read_makers(sql::Connection& connection, std::int64_t scope) {
+    Makers makers;
+    TRY_LET(auto row, connection.query("SELECT json_extract(h.test,'$.resultRouteId') route,o.sequence "
+                                       "FROM local_installation_test_history h JOIN local_outbox o "
+                                       "ON o.scope=h.scope AND o.entity_kind='test_session' AND o.action='import' "
+                                       "AND o.entity_id=h.id WHERE h.scope=? AND route IS NOT NULL",
+                                       scope));
+    while (true) {
+        TRY_LET(const bool found, row.step());
+        if (!found) return makers;
+        TRY_LET(std::string route, row.text(0));
+        TRY_LET(const std::int64_t sequence, row.integer(1));
+        makers.emplace(std::move(route), sequence);
+    }
+}
+
+void wait_for_makers(queue::Operation& operation, const Makers& makers, const Json& route) {
+    const auto [begin, end] = makers.equal_range(text(route));
+    std::transform(begin, end, std::back_inserter(operation.after), [](const auto& maker) { return maker.second; });
+}
+
+// The server gets the route with the test, so whatever was edited of it has to go afterwards.
+Result<void> send_edits_after(sql::Transaction& transaction, std::int64_t scope, const std::string& route,
+                              std::int64_t test) {
+    TRY_LET(const auto work, sync::unsettled_work(transaction.connection(), scope, "route", route));
+    if (work.empty()) return {};
+    const auto edits = sync::sequences(work);
+    TRY(sync::retire(transaction, edits));
+    TRY_LET(const std::int64_t sequence,
+            sync::enqueue_resolution(transaction, scope, "route", route, sync::payload_for_all(work), {}));
+    TRY(transaction->run("INSERT INTO local_outbox_dependencies(sequence,depends_on) VALUES (?,?)", sequence, test));
+    TRY(sync::inherit_dependencies(transaction, sequence, edits, edits));
+    return sync::replace_work(transaction, edits, sequence);
 }
 
 }  // namespace
@@ -267,40 +342,67 @@ Result<void> enqueue(sql::Transaction& transaction, std::int64_t from, std::int6
     TRY(archive_tests(connection, from, to));
     TRY(archive_runs(connection, from, to));
     TRY(connection.run("DELETE FROM local_review_sessions WHERE scope=?", from));
+    TRY(ensure_looked_at(connection));
+    TRY(connection.run("DELETE FROM carried_learning_seen WHERE scope=?", to));
     return {};
 }
 
+Result<std::int64_t> settle_refused(sql::Transaction& transaction, std::int64_t scope) {
+    TRY(transaction->run("UPDATE local_outbox SET sync_retired=1,"
+                         "last_sync_problem=CASE json_extract(sync_receipt,'$.code') WHEN 'already_exists' THEN NULL "
+                         "ELSE ?2 END WHERE scope=?1 AND action='import' AND " UNSETTLED(
+                             "") " "
+                                 "AND json_extract(sync_receipt,'$.status') IN ('conflict','rejected')",
+                         scope, untold));
+    // An opening is no result of its own.
+    TRY_LET(const auto count,
+            transaction->first_integer("SELECT count(*) FROM local_outbox WHERE scope=? AND sync_retired=1 "
+                                       "AND last_sync_problem=? AND entity_kind!='study_open'",
+                                       scope, untold));
+    TRY(transaction->run("UPDATE local_outbox SET last_sync_problem=NULL WHERE scope=? AND sync_retired=1 "
+                         "AND last_sync_problem=?",
+                         scope, untold));
+    return count.value_or(0);
+}
+
 Result<void> reject_unmapped(sql::Transaction& transaction, std::int64_t sequence) {
-    TRY(transaction->run("UPDATE local_outbox SET sync_receipt=?,last_sync_problem=NULL WHERE sequence=?",
-                         mapping_failure, sequence));
+    TRY(transaction->run("UPDATE local_outbox SET sync_receipt=?,sync_retired=1,last_sync_problem=? WHERE sequence=?",
+                         mapping_failure, untold, sequence));
     return {};
+}
+
+Result<bool> enqueue_again(sql::Transaction& transaction, std::int64_t scope) {
+    TRY(ensure_looked_at(transaction.connection()));
+    TRY_LET(const auto seen,
+            rows(transaction.connection(), "SELECT json_quote(kind) FROM carried_learning_seen WHERE scope=?", scope));
+    TRY(transaction->run("DELETE FROM carried_learning_seen WHERE scope=?", scope));
+    const auto newest = "SELECT max(sequence) FROM local_outbox";
+    TRY_LET(const auto before, transaction->first_integer(newest));
+    for (const Json& kind : seen) {
+        TRY(kind.text() == "study_run" ? enqueue_runs(transaction, scope) : enqueue_tests(transaction, scope));
+    }
+    TRY_LET(const auto after, transaction->first_integer(newest));
+    return after != before;
 }
 
 Result<void> enqueue_runs(sql::Transaction& transaction, std::int64_t scope) {
     sql::Connection& connection = transaction.connection();
-    TRY(ensure_settled(connection));
-    TRY_LET(const auto unsettled,
-            connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_installation_study_history h "
-                                     "WHERE h.scope=? AND " UNSETTLED("study_run") ")",
-                                     scope));
-    if (unsettled != 1) return {};
+    TRY_LET(const bool first, first_look(connection, scope, "study_run"));
+    if (!first) return {};
     // An unfinished run that gave way to another is never sent.
-    TRY(connection.run(
-        "INSERT INTO settled_learning SELECT h.scope,'study_run',h.id "
-        "FROM local_installation_study_history h WHERE h.scope=?1 AND " UNSETTLED(
-            "study_run") " AND json_extract(h.run,'$.completedAt') IS NULL AND EXISTS("
-                         "SELECT 1 FROM local_installation_study_history later,json_each(later.commands) command "
-                         "WHERE later.scope=h.scope AND later.route_id=h.route_id "
-                         "AND json_extract(command.value,'$.payload.expectedActiveId')=h.id)",
-        scope));
-    TRY_LET(
-        const auto runs,
-        rows(connection,
-             "SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id) "
-             "FROM local_installation_study_history h WHERE h.scope=?1 AND " UNSETTLED("study_run") " AND NOT " QUEUED(
-                 "study_run") " ORDER BY json_extract(h.run,'$.completedAt') IS NULL,"
-                              "json_extract(h.run,'$.startedAt'),h.id",
-             scope));
+    TRY_LET(const auto runs,
+            rows(connection,
+                 "SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id) "
+                 "FROM local_installation_study_history h WHERE h.scope=?1 AND NOT " QUEUED(
+                     "study_run") " AND " ON_KNOWN_ROUTE
+                                  " AND (json_extract(h.run,'$.completedAt') IS NOT NULL OR NOT EXISTS("
+                                  "SELECT 1 FROM local_installation_study_history later,json_each(later.commands) "
+                                  "command WHERE later.scope=h.scope AND later.route_id=h.route_id "
+                                  "AND json_extract(command.value,'$.payload.expectedActiveId')=h.id)) "
+                                  "ORDER BY json_extract(h.run,'$.completedAt') IS NULL,"
+                                  "json_extract(h.run,'$.startedAt'),h.id",
+                 scope));
+    TRY_LET(const Makers makers, read_makers(connection, scope));
     for (const Json& run : runs) {
         queue::Operation operation = import_operation("study_run", text(run["id"]),
                                                       Json{{"deckId", run["deckId"]}, {"routeId", run["routeId"]}});
@@ -310,40 +412,26 @@ Result<void> enqueue_runs(sql::Transaction& transaction, std::int64_t scope) {
                                "FROM local_installation_study_history h,json_each(h.run,'$.items') item "
                                "WHERE h.scope=?1 AND h.id=?2",
                                scope, run["id"].text(), run["deckId"].text(), run["routeId"].text()));
+        wait_for_makers(operation, makers, run["routeId"]);
         TRY(insert(transaction, scope, std::move(operation), true));
     }
-    return settle(connection, scope, "study_run", "local_installation_study_history");
+    return {};
 }
 
 Result<void> enqueue_tests(sql::Transaction& transaction, std::int64_t scope) {
     sql::Connection& connection = transaction.connection();
-    TRY(ensure_settled(connection));
+    TRY_LET(const bool first, first_look(connection, scope, "test_session"));
+    if (!first) return {};
     TRY_LET(const auto tests,
             rows(connection,
                  "SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id,"
                  "'resultRouteId',json_extract(h.test,'$.resultRouteId')) FROM local_installation_test_history h "
-                 "JOIN local_decks d ON d.scope=h.scope AND d.id=h.deck_id "
-                 "WHERE h.scope=?1 AND " UNSETTLED("test_session") " AND NOT " QUEUED(
-                     "test_session") " ORDER BY json_extract(h.test,'$.startedAt'),h.id",
+                 "WHERE h.scope=?1 AND NOT " QUEUED("test_session") " AND " ON_KNOWN_ROUTE
+                                                                    " ORDER BY json_extract(h.test,'$.startedAt'),h.id",
                  scope));
-    if (tests.empty()) return settle(connection, scope, "test_session", "local_installation_test_history");
 
     // A test of a route that another test put together waits for that one.
-    std::unordered_multimap<std::string, std::int64_t> makers;
-    {
-        TRY_LET(auto row, connection.query("SELECT json_extract(h.test,'$.resultRouteId') route,o.sequence "
-                                           "FROM local_installation_test_history h JOIN local_outbox o "
-                                           "ON o.scope=h.scope AND o.entity_kind='test_session' AND o.action='import' "
-                                           "AND o.entity_id=h.id WHERE h.scope=? AND route IS NOT NULL",
-                                           scope));
-        while (true) {
-            TRY_LET(const bool found, row.step());
-            if (!found) break;
-            TRY_LET(std::string route, row.text(0));
-            TRY_LET(const std::int64_t sequence, row.integer(1));
-            makers.emplace(std::move(route), sequence);
-        }
-    }
+    TRY_LET(Makers makers, read_makers(connection, scope));
     for (const Json& test : tests) {
         queue::Operation operation = import_operation("test_session", text(test["id"]),
                                                       Json{{"deckId", test["deckId"]}, {"routeId", test["routeId"]}});
@@ -353,15 +441,16 @@ Result<void> enqueue_tests(sql::Transaction& transaction, std::int64_t scope) {
                                "FROM local_installation_test_history h,json_each(h.test,'$.attempts') attempt "
                                "WHERE h.scope=?1 AND h.id=?2",
                                scope, test["id"].text(), test["deckId"].text(), test["routeId"].text()));
-        const auto [begin, end] = makers.equal_range(text(test["routeId"]));
-        std::transform(begin, end, std::back_inserter(operation.after), [](const auto& maker) { return maker.second; });
+        wait_for_makers(operation, makers, test["routeId"]);
         TRY_LET(const std::int64_t sequence, insert(transaction, scope, std::move(operation), true));
-        if (test["resultRouteId"].is_string()) makers.emplace(text(test["resultRouteId"]), sequence);
+        if (!test["resultRouteId"].is_string()) continue;
+        makers.emplace(text(test["resultRouteId"]), sequence);
+        TRY(send_edits_after(transaction, scope, text(test["resultRouteId"]), sequence));
     }
-    return settle(connection, scope, "test_session", "local_installation_test_history");
+    return {};
 }
 
-#undef UNSETTLED
 #undef QUEUED
+#undef ON_KNOWN_ROUTE
 
 }  // namespace library::installation_history

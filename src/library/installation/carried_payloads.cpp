@@ -4,6 +4,7 @@
 #include <map>
 
 #include "base/identifier.h"
+#include "library/installation/default_route.h"
 #include "library/learning/archive_map.h"
 #include "store/fingerprint.h"
 
@@ -100,48 +101,26 @@ Result<std::optional<Json>> map_attempts(sql::Connection& connection, std::int64
     return mapped;
 }
 
-struct RouteItem {
-    std::string route;
-    std::string item;
-};
-
-// The server makes a default route for each deck, and told its ids when it got the card.
-Result<std::optional<RouteItem>> default_route_ids(sql::Connection& connection, std::int64_t scope,
-                                                   const std::string& deck, const std::string& card) {
-    TRY_LET(auto row,
-            connection.query(
-                "SELECT json_extract(sync_receipt,'$.defaultRoute.routeId'),"
-                "json_extract(sync_receipt,'$.defaultRoute.routeItemId') FROM local_outbox"
-                " WHERE scope=? AND entity_kind='card' AND action='create' AND entity_id=?"
-                " AND json_extract(payload,'$.bundle.deckId')=? AND json_extract(sync_receipt,'$.status')='applied'"
-                " AND json_type(sync_receipt,'$.defaultRoute.routeId')='text'"
-                " AND json_type(sync_receipt,'$.defaultRoute.routeItemId')='text' ORDER BY sequence DESC LIMIT 1",
-                scope, card, deck));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    RouteItem ids;
-    TRY_LET(ids.route, row.text(0));
-    TRY_LET(ids.item, row.text(1));
-    return ids;
-}
-
 // Where the learning took place, and what the server calls it if the deck came from an archive it already has.
 struct Place {
     std::string deck;
     std::string route;
     Json bindings;  // null for any other deck
     Json bound_route;
+    std::optional<DefaultRoute> default_route;
 
     static Result<std::optional<Place>> find(sql::Connection& connection, std::int64_t scope, std::string deck,
                                              std::string route) {
-        Place place{std::move(deck), std::move(route), {}, {}};
+        Place place{std::move(deck), std::move(route), {}, {}, {}};
         TRY_LET(place.bindings, archive_learning::bindings(connection, scope, place.deck));
         place.bound_route = place.bindings["routes"][place.route];
         if (place.bound() && place.bound_route.is_null()) return std::nullopt;
+        if (!place.bound() && place.route == place.deck) {
+            TRY_LET(place.default_route, DefaultRoute::find(connection, scope, place.deck));
+        }
         return place;
     }
     bool bound() const { return !bindings.is_null(); }
-    bool is_default_route() const { return route == deck; }
     Json server_deck() const { return bindings["deckId"].is_string() ? bindings["deckId"] : Json(deck); }
 };
 
@@ -153,8 +132,8 @@ Result<std::optional<Json>> map_run_item(sql::Connection& connection, std::int64
     std::optional<RouteItem> ids;
     if (place.bound()) {
         ids = RouteItem{text(place.bound_route["id"]), text(bound["id"])};
-    } else if (place.is_default_route()) {
-        TRY_LET(ids, default_route_ids(connection, scope, place.deck, card));
+    } else if (place.default_route) {
+        TRY_LET(ids, place.default_route->item(card));
     } else {
         ids = RouteItem{place.route, text(item["routeItemId"])};
     }
@@ -176,16 +155,14 @@ Result<std::optional<Json>> map_run_item(sql::Connection& connection, std::int64
                 {"attempts", std::move(*attempts)}};
 }
 
-Result<std::optional<std::string>> test_route(sql::Connection& connection, std::int64_t scope, const Place& place,
-                                              const Json& test) {
+Result<std::optional<std::string>> test_route(const Place& place, const Json& test) {
     if (place.bound()) {
         const std::string* route = place.bound_route["id"].string();
         if (!route || !test["resultRouteId"].is_null()) return std::nullopt;
         return *route;
     }
-    if (!place.is_default_route()) return place.route;
-    TRY_LET(auto ids, default_route_ids(connection, scope, place.deck,
-                                        text(test["attempts"].items()->front()["definition"]["card"]["id"])));
+    if (!place.default_route) return place.route;
+    TRY_LET(auto ids, place.default_route->item(text(test["attempts"].items()->front()["definition"]["card"]["id"])));
     if (!ids) return std::nullopt;
     return std::move(ids->route);
 }
@@ -288,7 +265,7 @@ Result<std::optional<Json>> test_payload(sql::Connection& connection, std::int64
     if (!test_attempts || test_attempts->empty()) return std::nullopt;
     TRY_LET(const auto place, Place::find(connection, scope, std::move(deck), std::move(route)));
     if (!place) return std::nullopt;
-    TRY_LET(const auto server_route, test_route(connection, scope, *place, test));
+    TRY_LET(const auto server_route, test_route(*place, test));
     if (!server_route) return std::nullopt;
 
     Json attempts = Json::array();

@@ -1,4 +1,5 @@
 #include "library/assets.h"
+#include "library/installation_history.h"
 #include "library/rows.h"
 #include "library/sync/assets.h"
 #include "library/sync/card_merge.h"
@@ -146,14 +147,17 @@ Result<Json> record_run(const Workspace& workspace, const RecordRun& request) {
     sql::Connection& connection = workspace.connection;
     const std::int64_t scope = workspace.scope;
     Settled settled;
+    std::int64_t left_behind = 0;
     if (request.succeeded) {
         if (workspace.context.can_create) {
             TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
             TRY_LET(settled, settle_conflicts(transaction, scope));
             TRY_LET(const bool merged, card_merge::reconcile(transaction, scope));
             TRY_LET(const bool sent, send_orphaned_routes(transaction, scope));
+            TRY_LET(left_behind, installation_history::settle_refused(transaction, scope));
+            TRY_LET(const bool carried, installation_history::enqueue_again(transaction, scope));
             TRY(transaction.commit());
-            settled.changed = settled.changed || merged || sent;
+            settled.changed = settled.changed || merged || sent || carried;
         }
         TRY(cleanup_assets(connection, scope));
         TRY(assets::recover(connection, workspace.images));
@@ -166,6 +170,7 @@ Result<Json> record_run(const Workspace& workspace, const RecordRun& request) {
     TRY_LET(Json answer, state(connection, scope));
     if (settled.changed) answer.set("rebased", true);
     if (settled.with_server_version != 0) answer.set("automaticallyResolved", settled.with_server_version);
+    if (left_behind != 0) answer.set("learningLeftOnDevice", left_behind);
     return answer;
 }
 

@@ -266,8 +266,9 @@ bool omit_null_route_requirements(Json& payload) {
 Result<Json> prepare(sql::Connection& connection, std::int64_t scope, const Prepare& request) {
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
     TRY(installation_history::ensure_learning_holds(connection));
-    if (request.study_import) TRY(installation_history::enqueue_runs(transaction, scope));
     if (request.test_import) TRY(installation_history::enqueue_tests(transaction, scope));
+    // Some are on routes that the server makes from tests.
+    if (request.study_import) TRY(installation_history::enqueue_runs(transaction, scope));
 
     std::vector<std::string> skipped = request.skipped;
     std::optional<std::string> envelope;

@@ -79,6 +79,12 @@ Result<void> take_result_route(sql::Transaction& transaction, std::int64_t scope
     TRY(transaction->run("UPDATE local_learning_test_work SET test=json_set(test,'$.resultRouteId',?)"
                          " WHERE scope=? AND id=?",
                          kept ? std::optional(*kept) : std::nullopt, scope, test));
+    // What was learned on it before the account is yet to be sent.
+    for (const char* history : {"local_installation_study_history", "local_installation_test_history"}) {
+        if (!kept) break;
+        TRY(transaction->run(std::string("UPDATE ") + history + " SET route_id=? WHERE scope=? AND route_id=?", *kept,
+                             scope, *own));
+    }
     return {};
 }
 

@@ -184,6 +184,12 @@ TEST(HandOver, ClosesLearningThatTheServerCantKnow) {
     device.hand_over();
     EXPECT_EQ(device.queued("study_open"), "import local_learning_mapping_missing; import after card");
     EXPECT_EQ(device.queued("review_event"), "import local_learning_mapping_missing; import after card,study_open");
+
+    // It is told once, and nothing waits for it.
+    auto transaction = must(sql::Transaction::begin_immediate(device.connection()));
+    EXPECT_EQ(must(library::installation_history::settle_refused(transaction, device.account_scope)), 1);
+    EXPECT_EQ(must(library::installation_history::settle_refused(transaction, device.account_scope)), 0);
+    EXPECT_EQ(device.integer("SELECT count(*) FROM local_outbox WHERE sync_receipt IS NOT NULL AND sync_retired=0"), 0);
 }
 
 TEST(HandOver, SendsNoUnfinishedRunThatGaveWayToAnother) {

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "base/library_error.h"
+#include "base/sqlite.h"
+
+namespace library::installation_history {
+
+struct RouteItem {
+    std::string route;
+    std::string item;
+};
+
+// Without an account a deck's default route goes by the ids of the deck and its cards. The server makes one of its own,
+// and this is what it calls it.
+class DefaultRoute {
+public:
+    [[nodiscard]] static Result<DefaultRoute> find(sql::Connection& connection, std::int64_t scope,
+                                                   const std::string& deck);
+    // None: the server hasn't told yet.
+    [[nodiscard]] Result<std::optional<RouteItem>> item(const std::string& card) const;
+
+private:
+    DefaultRoute(sql::Connection& connection, std::int64_t scope, std::string deck)
+        : connection_(&connection), scope_(scope), deck_(std::move(deck)) {}
+
+    sql::Connection* connection_;
+    std::int64_t scope_;
+    std::string deck_;
+    std::optional<std::string> id_;
+    std::map<std::string, std::string, std::less<>> items_;  // by card
+};
+
+}  // namespace library::installation_history
