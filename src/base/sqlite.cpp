@@ -66,6 +66,33 @@ Result<std::optional<std::string>> Statement::optional_text(int column) const {
     return text(column);
 }
 
+Result<void> Statement::read_column(int column, std::int64_t& value) const {
+    TRY_LET(value, integer(column));
+    return {};
+}
+Result<void> Statement::read_column(int column, bool& value) const {
+    TRY_LET(const std::int64_t number, integer(column));
+    value = number != 0;
+    return {};
+}
+Result<void> Statement::read_column(int column, double& value) const {
+    TRY_LET(value, real(column));
+    return {};
+}
+Result<void> Statement::read_column(int column, std::string& value) const {
+    TRY_LET(value, text(column));
+    return {};
+}
+Result<void> Statement::read_column(int column, Json& value) const {
+    value = Json();
+    if (is_null(column)) return {};
+    TRY_LET(const std::string_view written, view(column));
+    auto parsed = Json::parse(written);
+    if (!parsed) return std::unexpected(mismatch("not JSON"));
+    value = std::move(*parsed);
+    return {};
+}
+
 Result<Connection> Connection::open(const std::filesystem::path& path, int flags) {
     sqlite3* handle = nullptr;
     const int code = sqlite3_open_v2(path.c_str(), &handle, flags | SQLITE_OPEN_NOMUTEX, nullptr);

@@ -10,12 +10,15 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <type_traits>
 #include <unordered_map>
 #include <utility>
 #include <variant>
 #include <vector>
 
+#include "base/json.h"
+#include "base/members.h"
 #include "base/result.h"
 
 namespace sql {
@@ -57,16 +60,54 @@ public:
     [[nodiscard]] Result<std::string_view> view(int column) const;  // a text that is gone after the next step
     [[nodiscard]] Result<std::optional<std::int64_t>> optional_integer(int column) const;
     [[nodiscard]] Result<std::optional<std::string>> optional_text(int column) const;
+    // All columns of the row in order, as integers, bools, doubles, texts, Json (null for NULL) or optionals of them.
+    template <typename... Columns>
+    [[nodiscard]] Result<void> read(Columns&... columns) const {
+        if (sqlite3_column_count(statement_) != sizeof...(Columns)) {
+            return std::unexpected(Error{SQLITE_MISMATCH, "wrong number of columns"});
+        }
+        Result<void> result;
+        int index = 0;
+        ((result = result ? read_column(index++, columns) : std::move(result)), ...);
+        return result;
+    }
+    // All columns of the row as one value: see Connection::rows.
+    template <typename Row>
+    [[nodiscard]] Result<void> read_row(Row& row) const {
+        const auto read_all = [this](auto&... columns) { return read(columns...); };
+        if constexpr (std::is_aggregate_v<Row>) {
+            return std::apply(read_all, members::of(row));
+        } else if constexpr (requires { std::tuple_size<Row>::value; }) {
+            return std::apply(read_all, row);
+        } else {
+            return read(row);
+        }
+    }
     sqlite3_stmt* handle() const { return statement_; }
 
 private:
     friend class Connection;
+    Result<void> read_column(int column, std::int64_t& value) const;
+    Result<void> read_column(int column, bool& value) const;
+    Result<void> read_column(int column, double& value) const;
+    Result<void> read_column(int column, std::string& value) const;
+    Result<void> read_column(int column, Json& value) const;
+    template <typename T>
+    Result<void> read_column(int column, std::optional<T>& value) const {
+        value.reset();
+        if (is_null(column)) return {};
+        return read_column(column, value.emplace());
+    }
     Statement(class Connection& owner, sqlite3_stmt* statement, std::string key)
         : owner_(&owner), statement_(statement), key_(std::move(key)) {}
     class Connection* owner_;
     sqlite3_stmt* statement_;
     std::string key_;
 };
+
+template <typename... Columns>
+using Row = std::conditional_t<sizeof...(Columns) == 1, std::tuple_element_t<0, std::tuple<Columns...>>,
+                               std::tuple<Columns...>>;
 
 // The one database connection. Not thread-safe: whoever uses it holds the mutex that guards it.
 class Connection {
@@ -106,6 +147,28 @@ public:
             TRY_LET(const bool row, statement.step());
             if (!row) return changes();
         }
+    }
+
+    // Every row, as a struct whose members are the columns in order, as a tuple, or as the value of the only column:
+    // rows<Folder>(…), rows<std::string, std::int64_t>(…), rows<std::string>(…).
+    template <typename... Columns, typename... Values>
+    [[nodiscard]] Result<std::vector<Row<Columns...>>> rows(std::string_view sql, const Values&... values) {
+        TRY_LET(Statement statement, query(sql, values...));
+        std::vector<Row<Columns...>> result;
+        while (true) {
+            TRY_LET(const bool found, statement.step());
+            if (!found) return result;
+            TRY(statement.read_row(result.emplace_back()));
+        }
+    }
+    // The first row, if there is one.
+    template <typename... Columns, typename... Values>
+    [[nodiscard]] Result<std::optional<Row<Columns...>>> row(std::string_view sql, const Values&... values) {
+        TRY_LET(Statement statement, query(sql, values...));
+        TRY_LET(const bool found, statement.step());
+        std::optional<Row<Columns...>> result;
+        if (found) TRY(statement.read_row(result.emplace()));
+        return result;
     }
 
     // First column of the first row: none without a row.
