@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "library/rows.h"
 #include "library/visibility.h"
+#include "library/written_list.h"
 
 // One card as lists in the interface know it, over `local_cards c JOIN local_decks d`. The texts are literals, so that
 // they join at compile time.

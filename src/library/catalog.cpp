@@ -7,7 +7,6 @@
 #include "base/text.h"
 #include "library/downloads/program_roots.h"
 #include "library/downloads/pruning.h"
-#include "library/rows.h"
 #include "library/sync/projection.h"
 #include "library/workspace.h"
 
@@ -30,15 +29,13 @@ constexpr const char* pending_decks =
     " WHERE s.id=?1 AND w.id LIKE 'editor-draft:%'";
 
 Result<std::vector<Json>> ids(sql::Connection& connection, std::int64_t scope, const char* statement) {
-    TRY_LET(auto row, connection.query(statement, scope));
+    TRY_LET(auto rows, connection.rows<std::optional<std::string>>(statement, scope));
     std::vector<Json> found;
-    while (true) {
-        TRY_LET(const bool more, row.step());
-        if (!more) return found;
-        // An edit or draft may have outlived its card: then it holds no deck.
-        TRY_LET(auto id, row.optional_text(0));
+    // An edit or draft may have outlived its card: then it holds no deck.
+    for (auto& id : rows) {
         if (id) found.emplace_back(std::move(*id));
     }
+    return found;
 }
 
 }  // namespace
@@ -53,11 +50,11 @@ Result<Json> replace(sql::Connection& connection, std::int64_t scope, std::vecto
         const int offer = offered.contains(deck["id"].text()) ? 1 : 0;
         entries.push_back(Json::array({std::move(deck), offer}));
     }
-    TRY_LET(const auto known,
-            rows(connection,
-                 "SELECT json_array(json(metadata),downloadable) FROM local_library_catalog WHERE scope=?"
-                 " ORDER BY deck_id",
-                 scope));
+    TRY_LET(
+        const auto known,
+        connection.rows<Json>("SELECT json_array(json(metadata),downloadable) FROM local_library_catalog WHERE scope=?"
+                              " ORDER BY deck_id",
+                              scope));
     bool changed = entries != known;
     if (changed) {
         TRY(transaction->run("DELETE FROM local_library_catalog WHERE scope=?", scope));

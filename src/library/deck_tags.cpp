@@ -25,26 +25,19 @@ const LibraryError invalid_tag = LibraryError::invalid("Некорректный
 
 Result<std::vector<TaggedCard>> cards_with_tag(sql::Connection& connection, std::int64_t scope,
                                                const std::string& deck_id, const std::string& tag) {
-    TRY_LET(auto rows, connection.query(
-                           "SELECT c.id, json_extract(c.bundle,'$.meta.tags'), c.local_revision FROM local_cards c"
-                           " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
-                           " WHERE c.scope=? AND c.deck_id=? AND d.kind='deck'"
-                           " AND EXISTS(SELECT 1 FROM json_each(c.normalized_tags) normalized WHERE normalized.value=?)"
-                           " AND NOT " CARD_DELETED,
-                           scope, deck_id, tag));
-    std::vector<TaggedCard> cards;
-    while (true) {
-        TRY_LET(const bool row, rows.step());
-        if (!row) return cards;
-        TaggedCard card;
-        TRY_LET(card.id, rows.text(0));
-        TRY_LET(const std::string tags, rows.text(1));
-        TRY_LET(card.tags, Json::parse(tags));
-        TRY_LET(card.revision, rows.integer(2));
+    TRY_LET(auto cards,
+            connection.rows<TaggedCard>(
+                "SELECT c.id, json_extract(c.bundle,'$.meta.tags'), c.local_revision FROM local_cards c"
+                " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
+                " WHERE c.scope=? AND c.deck_id=? AND d.kind='deck'"
+                " AND EXISTS(SELECT 1 FROM json_each(c.normalized_tags) normalized WHERE normalized.value=?)"
+                " AND NOT " CARD_DELETED,
+                scope, deck_id, tag));
+    for (const TaggedCard& card : cards) {
         const Json::Array* list = card.tags.items();
         if (!list || !std::ranges::all_of(*list, &Json::is_string)) return std::unexpected(LibraryError::Storage);
-        cards.push_back(std::move(card));
     }
+    return cards;
 }
 
 // Every written form of the tag becomes the title, or goes when there is none.

@@ -78,17 +78,11 @@ Result<void> replace_members(sql::Transaction& transaction, std::int64_t scope, 
 Result<EditOutcome> deck_mutation(sql::Transaction& transaction, std::int64_t scope, std::uint64_t created_at,
                                   const std::string& id, std::string_view action, const Json& change,
                                   RelatedEntities& related) {
-    std::optional<std::int64_t> stored_revision;
-    std::string kind(change["deckKind"].text());
-    {
-        TRY_LET(auto stored,
-                transaction->query("SELECT revision, kind FROM local_decks WHERE scope=? AND id=?", scope, id));
-        TRY_LET(const bool found, stored.step());
-        if (found) {
-            TRY_LET(stored_revision, stored.integer(0));
-            TRY_LET(kind, stored.text(1));
-        }
-    }
+    TRY_LET(const auto stored, transaction->row<std::int64_t, std::string>(
+                                   "SELECT revision, kind FROM local_decks WHERE scope=? AND id=?", scope, id));
+    const std::string kind = stored ? std::get<std::string>(*stored) : std::string(change["deckKind"].text());
+    const std::optional<std::int64_t> stored_revision =
+        stored ? std::optional(std::get<std::int64_t>(*stored)) : std::nullopt;
     TRY_LET(const std::int64_t revision, next_revision(stored_revision, action));
 
     if (action == "delete") {

@@ -129,16 +129,11 @@ Result<std::vector<std::int64_t>> earlier_operations(sql::Connection& connection
     std::vector<std::int64_t> earlier;
     if (edit.kind == "route") {
         // A test's result may have made the route.
-        TRY_LET(auto made, connection.query("SELECT sequence FROM local_outbox WHERE scope=?"
-                                            " AND entity_kind='test_session' AND action='result_route'"
-                                            " AND json_extract(payload,'$.resultRoute.id')=? AND sync_retired=0",
-                                            scope, edit.id));
-        while (true) {
-            TRY_LET(const bool row, made.step());
-            if (!row) break;
-            TRY_LET(const std::int64_t sequence, made.integer(0));
-            earlier.push_back(sequence);
-        }
+        TRY_LET(earlier,
+                connection.rows<std::int64_t>("SELECT sequence FROM local_outbox WHERE scope=?"
+                                              " AND entity_kind='test_session' AND action='result_route'"
+                                              " AND json_extract(payload,'$.resultRoute.id')=? AND sync_retired=0",
+                                              scope, edit.id));
     }
     for (const RelatedEntity& entity : related) {
         TRY_LET(const auto latest, connection.first_integer("SELECT max(sequence) FROM local_outbox"

@@ -73,15 +73,7 @@ Result<RelatedEntities> removal_dependencies(sql::Connection& connection, std::i
     if (kind == "card") sql = card_dependencies;
     if (sql.empty()) return std::unexpected(LibraryError::Storage);
 
-    TRY_LET(auto rows, connection.query(sql, id, scope));
-    RelatedEntities entities;
-    while (true) {
-        TRY_LET(const bool row, rows.step());
-        if (!row) return entities;
-        TRY_LET(std::string entity_kind, rows.text(0));
-        TRY_LET(std::string entity_id, rows.text(1));
-        entities.push_back({std::move(entity_kind), std::move(entity_id)});
-    }
+    return connection.rows<RelatedEntity>(sql, id, scope);
 }
 
 }  // namespace library

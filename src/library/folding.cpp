@@ -21,18 +21,10 @@ constexpr std::string_view link_attribute = "data-card-id";
 
 Result<std::optional<Save>> read_save(sql::Connection& connection, const std::string& condition, std::int64_t scope,
                                       const std::string& card, std::int64_t sequence) {
-    TRY_LET(auto row, connection.query("SELECT sequence,action,payload FROM local_outbox WHERE scope=? AND"
-                                       " entity_kind='card' AND entity_id=? AND sync_retired=0 AND sequence" +
-                                           condition + " ORDER BY sequence DESC LIMIT 1",
-                                       scope, card, sequence));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    Save save;
-    TRY_LET(save.sequence, row.integer(0));
-    TRY_LET(save.action, row.text(1));
-    TRY_LET(const std::string payload, row.text(2));
-    TRY_LET(save.payload, Json::parse(payload));
-    return save;
+    return connection.row<Save>("SELECT sequence,action,payload FROM local_outbox WHERE scope=? AND"
+                                " entity_kind='card' AND entity_id=? AND sync_retired=0 AND sequence" +
+                                    condition + " ORDER BY sequence DESC LIMIT 1",
+                                scope, card, sequence);
 }
 
 // Whether learning since then may refer to the card. Runs and tests hold the cards they were made of, and only what was
@@ -83,16 +75,12 @@ Result<void> release_images(sql::Transaction& transaction, std::int64_t scope, c
 
 // The later save takes the place of the earlier one in the queue, and everything that waits for that one.
 Result<void> move_forward(sql::Transaction& transaction, const Save& earlier, const Save& later, const Json& payload) {
-    TRY_LET(auto row, transaction->query("SELECT operation_id,request_hash,receipt,local_revision,"
-                                         "(SELECT operation_id FROM local_outbox WHERE sequence=?)"
-                                         " FROM local_outbox WHERE sequence=?",
-                                         earlier.sequence, later.sequence));
-    TRY(row.step());
-    TRY_LET(const std::string operation, row.text(0));
-    TRY_LET(const std::string request_hash, row.text(1));
-    TRY_LET(const std::string receipt, row.text(2));
-    TRY_LET(const std::int64_t revision, row.integer(3));
-    TRY_LET(const std::string replaced, row.text(4));
+    TRY_LET(const auto row, transaction->row<std::string, std::string, std::string, std::int64_t, std::string>(
+                                "SELECT operation_id,request_hash,receipt,local_revision,"
+                                "(SELECT operation_id FROM local_outbox WHERE sequence=?)"
+                                " FROM local_outbox WHERE sequence=?",
+                                earlier.sequence, later.sequence));
+    const auto& [operation, request_hash, receipt, revision, replaced] = *row;
     TRY(retire(transaction, later.sequence));
     // Never two rows with one id, not even on the way.
     TRY(transaction->run("UPDATE local_outbox SET operation_id='' WHERE sequence=?", later.sequence));
@@ -121,8 +109,8 @@ Result<std::optional<Deleted>> operations_to_forget(sql::Connection& connection,
                                                     std::int64_t sequence) {
     // Whatever waits for an operation of the entity, and all other operations of what that changes.
     TRY_LET(
-        auto row,
-        connection.query(
+        const auto rows,
+        connection.rows<std::int64_t, std::string, std::string, bool>(
             "WITH RECURSIVE gone(sequence) AS ("
             "SELECT e.sequence FROM local_outbox d JOIN local_outbox e ON e.scope=d.scope AND e.entity_kind=d.entity_kind"
             " AND e.entity_id=d.entity_id WHERE d.sequence=?1"
@@ -140,17 +128,12 @@ Result<std::optional<Deleted>> operations_to_forget(sql::Connection& connection,
             " FROM gone g JOIN local_outbox o ON o.sequence=g.sequence WHERE o.scope=?2",
             sequence, scope));
     Deleted deleted;
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) return deleted;
-        TRY_LET(const std::int64_t operation, row.integer(0));
-        TRY_LET(const std::string kind, row.text(1));
-        TRY_LET(const std::string id, row.text(2));
-        TRY_LET(const std::int64_t forgettable, row.integer(3));
-        if (forgettable == 0) return std::nullopt;
+    for (const auto& [operation, kind, id, forgettable] : rows) {
+        if (!forgettable) return std::nullopt;
         deleted.sequences.insert(operation);
         if (kind == "card") deleted.cards.insert(id);
     }
+    return deleted;
 }
 
 Result<bool> linked_from_elsewhere(sql::Connection& connection, std::int64_t scope, const Deleted& deleted) {

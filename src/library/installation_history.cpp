@@ -44,13 +44,9 @@ namespace {
 template <typename... Values>
 Result<std::optional<Json>> resumed(sql::Connection& connection, std::int64_t utc, const std::string& sql,
                                     const Values&... values) {
-    TRY_LET(auto row, connection.query(sql, values...));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    TRY_LET(const std::string deck, row.text(0));
-    TRY_LET(const std::string written, row.text(1));
-    TRY_LET(const std::int64_t revision, row.integer(2));
-    TRY_LET(Json state, Json::parse(written));
+    TRY_LET(auto row, connection.row<std::string, Json, std::int64_t>(sql, values...));
+    if (!row) return std::nullopt;
+    auto& [deck, state, revision] = *row;
     return Json{{"deckId", deck},
                 {"state", std::move(state)},
                 {"workRevision", revision},
@@ -70,16 +66,15 @@ constexpr History runs{"local_installation_study_history", "run", "study_run"};
 Result<std::optional<Json>> replayed(sql::Connection& connection, std::int64_t scope, const History& history,
                                      const std::string& id, const std::string& operation,
                                      const std::string& request_hash) {
-    TRY_LET(auto row, connection.query("SELECT command.key+1,json_extract(command.value,'$.requestHash') FROM " +
-                                           std::string(history.table) +
-                                           " h,json_each(h.commands) command WHERE h.scope=? AND h.id=?"
-                                           " AND json_extract(command.value,'$.id')=?"
-                                           " AND json_type(command.value,'$.requestHash')='text'",
-                                       scope, id, operation));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    TRY_LET(const std::int64_t revision, row.integer(0));
-    TRY_LET(const std::string hash, row.text(1));
+    TRY_LET(const auto command,
+            connection.row<std::int64_t, std::string>(
+                "SELECT command.key+1,json_extract(command.value,'$.requestHash') FROM " + std::string(history.table) +
+                    " h,json_each(h.commands) command WHERE h.scope=? AND h.id=?"
+                    " AND json_extract(command.value,'$.id')=?"
+                    " AND json_type(command.value,'$.requestHash')='text'",
+                scope, id, operation));
+    if (!command) return std::nullopt;
+    const auto& [revision, hash] = *command;
     if (hash != request_hash) return std::unexpected(LibraryError::Conflict);
     return Json{{"revision", revision}};
 }

@@ -6,7 +6,6 @@
 #include "library/archive.h"
 #include "library/assets.h"
 #include "library/installation.h"
-#include "library/rows.h"
 #include "store/fingerprint.h"
 
 // config/onboarding_data.S
@@ -57,19 +56,15 @@ Result<std::optional<std::string>> store_thumbnail(sql::Transaction& transaction
                                                    std::int64_t scope, const Target& target) {
     const Json& image = *target.image;
     std::optional<std::string> replaced;
-    {
-        TRY_LET(auto row, transaction->query("SELECT bytes_hash,local_revision,byte_count FROM local_thumbnails"
-                                             " WHERE scope=? AND kind=? AND entity_id=?",
-                                             scope, target.kind, target.id));
-        TRY_LET(const bool found, row.step());
-        if (found) {
-            TRY_LET(const std::string hash, row.text(0));
-            TRY_LET(const std::int64_t revision, row.integer(1));
-            TRY_LET(const std::int64_t bytes, row.integer(2));
-            const bool same = hash == image["hash"].text();
-            if (same && revision == target.revision && assets::verified(assets, hash, bytes)) return std::nullopt;
-            if (!same) replaced = hash;
-        }
+    TRY_LET(const auto stored, transaction->row<std::string, std::int64_t, std::int64_t>(
+                                   "SELECT bytes_hash,local_revision,byte_count FROM local_thumbnails"
+                                   " WHERE scope=? AND kind=? AND entity_id=?",
+                                   scope, target.kind, target.id));
+    if (stored) {
+        const auto& [hash, revision, bytes] = *stored;
+        const bool same = hash == image["hash"].text();
+        if (same && revision == target.revision && assets::verified(assets, hash, bytes)) return std::nullopt;
+        if (!same) replaced = hash;
     }
     TRY_LET(const auto file, assets::prepare(assets, "image/webp", image["base64"].text()));
     if (file.hash != image["hash"].text()) return std::unexpected(LibraryError::Storage);

@@ -4,16 +4,13 @@ namespace library::queue {
 
 Result<std::optional<Json>> earlier_receipt(sql::Connection& connection, std::int64_t scope,
                                             const std::string& operation, const std::string& request_hash) {
-    TRY_LET(auto row,
-            connection.query("SELECT request_hash, receipt FROM local_outbox WHERE scope=? AND operation_id=?", scope,
-                             operation));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    TRY_LET(const std::string stored_hash, row.text(0));
-    if (stored_hash != request_hash) return std::unexpected(LibraryError::Conflict);
-    TRY_LET(const std::string text, row.text(1));
-    TRY_LET(Json receipt, Json::parse(text));
-    return receipt;
+    TRY_LET(auto stored,
+            connection.row<std::string, Json>(
+                "SELECT request_hash, receipt FROM local_outbox WHERE scope=? AND operation_id=?", scope, operation));
+    if (!stored) return std::nullopt;
+    auto& [hash, receipt] = *stored;
+    if (hash != request_hash) return std::unexpected(LibraryError::Conflict);
+    return std::move(receipt);
 }
 
 Result<std::int64_t> add(sql::Transaction& transaction, std::int64_t scope, const Operation& operation) {

@@ -17,23 +17,20 @@ constexpr std::array<std::string_view, 3> limits = {"personal_cards", "user_reca
 Result<Usage> totals(sql::Connection& connection, std::int64_t scope) {
     // The onboarding deck came with the program and counts for nothing. Neither do images that no card shows any more:
     // a queued edit may still have to send them, but the learner can't free their space.
-    TRY_LET(auto row, connection.query("SELECT count(*), coalesce(sum(recall_items_count),0),"
-                                       " (SELECT coalesce(sum(a.byte_count),0) FROM local_assets a WHERE a.scope=?1"
-                                       " AND EXISTS(SELECT 1 FROM local_card_assets r"
-                                       " WHERE r.scope=a.scope AND r.asset_id=a.id)"
-                                       " AND NOT EXISTS(SELECT 1 FROM local_card_assets r"
-                                       " JOIN local_cards c ON c.scope=r.scope AND c.id=r.card_id"
-                                       " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
-                                       " WHERE r.scope=a.scope AND r.asset_id=a.id AND d.installer_digest IS NOT NULL))"
-                                       " FROM local_cards c JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
-                                       " WHERE c.scope=?1 AND d.installer_digest IS NULL",
-                                       scope));
-    TRY(row.step());
-    Usage usage{};
-    for (int i = 0; i < 3; ++i) {
-        TRY_LET(usage[static_cast<std::size_t>(i)], row.integer(i));
-    }
-    return usage;
+    TRY_LET(const auto row, connection.row<std::int64_t, std::int64_t, std::int64_t>(
+                                "SELECT count(*), coalesce(sum(recall_items_count),0),"
+                                " (SELECT coalesce(sum(a.byte_count),0) FROM local_assets a WHERE a.scope=?1"
+                                " AND EXISTS(SELECT 1 FROM local_card_assets r"
+                                " WHERE r.scope=a.scope AND r.asset_id=a.id)"
+                                " AND NOT EXISTS(SELECT 1 FROM local_card_assets r"
+                                " JOIN local_cards c ON c.scope=r.scope AND c.id=r.card_id"
+                                " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
+                                " WHERE r.scope=a.scope AND r.asset_id=a.id AND d.installer_digest IS NOT NULL))"
+                                " FROM local_cards c JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
+                                " WHERE c.scope=?1 AND d.installer_digest IS NULL",
+                                scope));
+    const auto& [cards, recall_items, bytes] = *row;
+    return Usage{cards, recall_items, bytes};
 }
 
 Result<Json> decode(const std::optional<std::string>& text) {

@@ -19,17 +19,9 @@ struct StoredRoute {
 
 Result<std::optional<StoredRoute>> stored_route(sql::Connection& connection, std::int64_t scope,
                                                 const std::string& id) {
-    TRY_LET(auto row, connection.query("SELECT revision,deck_id,coalesce(json_extract(structure,'$.isDefault'),0)=1"
+    return connection.row<StoredRoute>("SELECT revision,deck_id,coalesce(json_extract(structure,'$.isDefault'),0)=1"
                                        " FROM local_routes WHERE scope=? AND id=?",
-                                       scope, id));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    StoredRoute route;
-    TRY_LET(route.revision, row.integer(0));
-    TRY_LET(route.deck_id, row.text(1));
-    TRY_LET(const std::int64_t is_default, row.integer(2));
-    route.is_default = is_default != 0;
-    return route;
+                                       scope, id);
 }
 
 // Checks one structure. Section and step ids share one set: none may occur twice anywhere in the route.
@@ -122,19 +114,8 @@ Result<EditOutcome> route_mutation(sql::Transaction& transaction, std::int64_t s
 Result<void> prune_route_items(sql::Transaction& transaction, std::int64_t scope, const std::string& deck_id,
                                const std::string& card_id) {
     const LibraryError malformed = LibraryError::invalid("Неверная структура материала.");
-    std::vector<std::pair<std::string, Json>> routes;
-    {
-        TRY_LET(auto rows, transaction->query("SELECT id, structure FROM local_routes WHERE scope=? AND deck_id=?",
-                                              scope, deck_id));
-        while (true) {
-            TRY_LET(const bool row, rows.step());
-            if (!row) break;
-            TRY_LET(std::string id, rows.text(0));
-            TRY_LET(const std::string text, rows.text(1));
-            TRY_LET(Json structure, Json::parse(text));
-            routes.emplace_back(std::move(id), std::move(structure));
-        }
-    }
+    TRY_LET(auto routes, transaction->rows<std::string, Json>(
+                             "SELECT id, structure FROM local_routes WHERE scope=? AND deck_id=?", scope, deck_id));
 
     for (auto& [id, structure] : routes) {
         Json::Object* members = structure.members();

@@ -7,9 +7,9 @@
 #include "library/decks.h"
 #include "library/downloads/roots.h"
 #include "library/installation.h"
-#include "library/rows.h"
 #include "library/visibility.h"
 #include "library/workspace.h"
+#include "library/written_list.h"
 
 namespace library {
 
@@ -69,7 +69,7 @@ Result<void> borrow_onboarding(sql::Connection& connection, std::int64_t source,
     TRY(material.decks.add_rows(connection, deck_sql, source, INSTALLER_DECK_ID));
     TRY(material.cards.add(connection, "c.scope=? AND c.deck_id=?", {source, INSTALLER_DECK_ID}));
     TRY_LET(auto routes,
-            rows(connection, ROUTE_SUMMARY " WHERE scope=? AND deck_id=? ORDER BY id", source, INSTALLER_DECK_ID));
+            connection.rows<Json>(ROUTE_SUMMARY " WHERE scope=? AND deck_id=? ORDER BY id", source, INSTALLER_DECK_ID));
     if (std::ranges::none_of(routes, [](const Json& route) { return route["isDefault"] == Json(1); })) {
         TRY_LET(Json route, installation::default_route(connection, source, INSTALLER_DECK_ID));
         routes.push_back(std::move(route));
@@ -95,9 +95,9 @@ Result<Json> snapshot(sql::Connection& connection, std::int64_t scope) {
                                                   " AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied'",
                                                   scope));
     }
-    TRY_LET(
-        material.catalog,
-        rows(connection, "SELECT metadata FROM local_library_catalog_visible WHERE scope=? ORDER BY deck_id", scope));
+    TRY_LET(material.catalog,
+            connection.rows<Json>("SELECT metadata FROM local_library_catalog_visible WHERE scope=? ORDER BY deck_id",
+                                  scope));
     TRY_LET(const auto onboarding, installation::onboarding_fallback(connection, scope));
     if (onboarding && onboarding->scope != scope) TRY(borrow_onboarding(connection, onboarding->scope, material));
     TRY_LET(auto programs, downloads::library_programs(connection, scope));

@@ -53,21 +53,16 @@ library::Result<void> finish_account_connection(sql::Connection& connection, con
                                                 const Profile& profile, const std::string& receipt, bool can_create) {
     using library::installation::TransferWork;
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
-    std::int64_t material_import = 0;
-    std::int64_t test_import = 0;
-    {
-        TRY_LET(auto row, transaction->query("SELECT c.material_import_supported,c.test_import_supported"
-                                             " FROM installation_account_connection c"
-                                             " JOIN device_profile_receipts r ON r.id=c.receipt_id"
-                                             " WHERE c.receipt_id=? AND r.user_id=? AND r.workspace_id=?",
-                                             receipt, profile.user_id, profile.workspace_id));
-        TRY_LET(const bool found, row.step());
-        if (!found) return std::unexpected(library::LibraryError::Forbidden);
-        TRY_LET(material_import, row.integer(0));
-        TRY_LET(test_import, row.integer(1));
-    }
+    TRY_LET(const auto supported,
+            transaction->row<bool, bool>("SELECT c.material_import_supported,c.test_import_supported"
+                                         " FROM installation_account_connection c"
+                                         " JOIN device_profile_receipts r ON r.id=c.receipt_id"
+                                         " WHERE c.receipt_id=? AND r.user_id=? AND r.workspace_id=?",
+                                         receipt, profile.user_id, profile.workspace_id));
+    if (!supported) return std::unexpected(library::LibraryError::Forbidden);
+    const auto& [material_import, test_import] = *supported;
     TRY_LET(const TransferWork work, library::installation::transfer_work(connection, installation_id));
-    TRY(check_transfer(work, material_import != 0, test_import != 0, can_create));
+    TRY(check_transfer(work, material_import, test_import, can_create));
     if (work != TransferWork::Nothing) {
         TRY(library::installation::bind_materials(transaction, installation_id, profile.user_id, profile.workspace_id));
     }

@@ -14,7 +14,6 @@
 
 #include "library/installation.h"
 #include "library/library.h"
-#include "library/rows.h"
 #include "store/store.h"
 
 namespace {
@@ -33,8 +32,8 @@ library::Result<void> hand_over(store::Store& store, const library::Context& con
 
 Json answer(store::Store& store, const library::Library& library, library::Context& context, const Json& request) {
     if (const std::string* sql = request["rows"].string()) {
-        auto rows = library::rows(store.connection(), *sql);
-        return rows ? Json{{"ok", std::move(*rows)}} : refusal("rows", rows.error().debug_text());
+        auto rows = store.connection().rows<Json>(*sql);
+        return rows ? Json{{"ok", std::move(*rows)}} : refusal("rows", rows.error().message);
     }
     if (request["hand_over"] == Json(true)) {
         const auto done = hand_over(store, context);

@@ -14,7 +14,6 @@
 #include "library/assets.h"
 #include "library/card_projection.h"
 #include "library/downloads/default_route.h"
-#include "library/rows.h"
 #include "library/visibility.h"
 
 namespace library {
@@ -155,13 +154,13 @@ private:
 
     Result<void> name_cards() {
         TRY_LET(const auto cards,
-                rows(connection_,
-                     "SELECT json_array(c.id,c.card_key) FROM local_cards c LEFT JOIN local_server_shadows s"
-                     " ON s.scope=c.scope AND s.entity_kind='card' AND s.entity_id=c.id"
-                     " WHERE c.scope=? AND c.deck_id=? AND NOT " CARD_DELETED
-                     " ORDER BY json_extract(s.canonical_json,'$.data.sortOrder') IS NULL,"
-                     "json_extract(s.canonical_json,'$.data.sortOrder'),c.created_at,c.id",
-                     scope_, deck_id_));
+                connection_.rows<Json>(
+                    "SELECT json_array(c.id,c.card_key) FROM local_cards c LEFT JOIN local_server_shadows s"
+                    " ON s.scope=c.scope AND s.entity_kind='card' AND s.entity_id=c.id"
+                    " WHERE c.scope=? AND c.deck_id=? AND NOT " CARD_DELETED
+                    " ORDER BY json_extract(s.canonical_json,'$.data.sortOrder') IS NULL,"
+                    "json_extract(s.canonical_json,'$.data.sortOrder'),c.created_at,c.id",
+                    scope_, deck_id_));
         std::set<std::string> taken;
         for (const Json& card : cards) {
             const std::string id(card.items()->front().text());
@@ -294,10 +293,10 @@ private:
         TRY_LET(const Json downloaded, downloads::default_route(connection_, scope_, deck_id_));
         TRY_LET(
             const auto routes,
-            rows(connection_,
-                 "SELECT json_object('id',id,'structure',json(structure)) FROM local_routes WHERE scope=? AND deck_id=?"
-                 " ORDER BY id",
-                 scope_, deck_id_));
+            connection_.rows<Json>(
+                "SELECT json_object('id',id,'structure',json(structure)) FROM local_routes WHERE scope=? AND deck_id=?"
+                " ORDER BY id",
+                scope_, deck_id_));
         const auto is_default = [](const Json& route) { return route["structure"]["isDefault"] == Json(true); };
         if (downloaded.is_object() && std::ranges::none_of(routes, is_default)) {
             archive_.routes.push_back(route(downloaded, true));

@@ -10,7 +10,6 @@
 #include "deck_archive/links.h"
 #include "library/archive.h"
 #include "library/edit.h"
-#include "library/rows.h"
 
 namespace library {
 
@@ -30,28 +29,17 @@ struct Membership {
 
 Result<std::vector<Membership>> foreign_memberships(sql::Connection& connection, std::int64_t scope,
                                                     const std::string& deck_id) {
-    TRY_LET(auto rows, connection.query(
-                           "SELECT r.deck_id, r.card_id, r.position FROM local_card_refs r JOIN local_cards c"
-                           " ON c.scope=r.scope AND c.id=r.card_id WHERE r.scope=? AND c.deck_id=?2 AND r.deck_id!=?2",
-                           scope, deck_id));
-    std::vector<Membership> memberships;
-    while (true) {
-        TRY_LET(const bool row, rows.step());
-        if (!row) return memberships;
-        Membership membership;
-        TRY_LET(membership.deck_id, rows.text(0));
-        TRY_LET(membership.card_id, rows.text(1));
-        TRY_LET(membership.position, rows.integer(2));
-        memberships.push_back(std::move(membership));
-    }
+    return connection.rows<Membership>(
+        "SELECT r.deck_id, r.card_id, r.position FROM local_card_refs r JOIN local_cards c"
+        " ON c.scope=r.scope AND c.id=r.card_id WHERE r.scope=? AND c.deck_id=?2 AND r.deck_id!=?2",
+        scope, deck_id);
 }
 
 // The deck of the same line and version that this library already has or could download; null when there is none.
 Result<Json> duplicate(sql::Connection& connection, const Context& context, std::int64_t scope, const Json& deck) {
     TRY_LET(
         auto decks,
-        rows(
-            connection,
+        connection.rows<Json>(
             "SELECT json_object('deck_id',d.id,'title',d.title,'version_label',coalesce("
             "(SELECT json_extract(w.document,'$.deck.versionLabel') FROM profile_work w"
             " WHERE w.user_id=?2 AND w.workspace_id=?3 AND w.id='material-archive:'||d.id),"
@@ -395,8 +383,8 @@ Result<void> drop_onboarding(sql::Transaction& transaction, const Context& conte
                 scope, deck_id));
     if (installed != 1) return {};
     // Remembered before the deck takes its cards along.
-    TRY_LET(const auto assets, rows(transaction.connection(),
-                                    "SELECT DISTINCT json_quote(r.asset_id) FROM local_card_assets r JOIN local_cards c"
+    TRY_LET(const auto assets,
+            transaction->rows<Json>("SELECT DISTINCT json_quote(r.asset_id) FROM local_card_assets r JOIN local_cards c"
                                     " ON c.scope=r.scope AND c.id=r.card_id WHERE c.scope=? AND c.deck_id=?",
                                     scope, deck_id));
     TRY(transaction->run(

@@ -11,10 +11,10 @@
 #include "library/downloads/snapshot_entry.h"
 #include "library/downloads/staging.h"
 #include "library/learning.h"
-#include "library/rows.h"
 #include "library/sync/projection.h"
 #include "library/sync/records.h"
 #include "library/visibility.h"
+#include "library/written_list.h"
 #include "store/fingerprint.h"
 
 namespace library::downloads {

@@ -25,21 +25,19 @@ Result<std::uint64_t> most_used(sql::Connection& connection, std::int64_t scope)
 }  // namespace
 
 Result<std::uint64_t> usage(sql::Connection& connection, const std::filesystem::path& images, std::int64_t scope) {
-    TRY_LET(auto hashes,
-            connection.query("SELECT bytes_hash FROM local_download_assets WHERE scope=?1"
-                             " UNION SELECT t.bytes_hash FROM local_thumbnails t WHERE t.scope=?1 AND EXISTS("
-                             "SELECT 1 FROM local_download_members m WHERE m.scope=t.scope"
-                             " AND m.kind=t.kind AND m.entity_id=t.entity_id)",
-                             scope));
+    TRY_LET(const auto hashes, connection.rows<std::string>(
+                                   "SELECT bytes_hash FROM local_download_assets WHERE scope=?1"
+                                   " UNION SELECT t.bytes_hash FROM local_thumbnails t WHERE t.scope=?1 AND EXISTS("
+                                   "SELECT 1 FROM local_download_members m WHERE m.scope=t.scope"
+                                   " AND m.kind=t.kind AND m.entity_id=t.entity_id)",
+                                   scope));
     std::uint64_t total = 0;
-    while (true) {
-        TRY_LET(const bool row, hashes.step());
-        if (!row) return total;
-        TRY_LET(const std::string hash, hashes.text(0));
+    for (const std::string& hash : hashes) {
         std::error_code error;
         const std::uintmax_t size = std::filesystem::file_size(images / hash, error);
         if (!error) total = saturating_sum(total, size);
     }
+    return total;
 }
 
 std::optional<std::uint64_t> available_bytes(const std::filesystem::path& directory) {

@@ -114,17 +114,13 @@ Result<void> record_verification(const Workspace& workspace, const RecordVerific
     const std::int64_t scope = workspace.scope;
     {
         TRY_LET(auto transaction, sql::Transaction::begin_immediate(workspace.connection));
-        bool checking = false, program = false;
-        {
-            TRY_LET(auto row, transaction->query("SELECT state='checking',root_kind='program' FROM local_deck_downloads"
-                                                 " WHERE scope=? AND deck_id=? AND state IN ('checking','ready')"
-                                                 " AND checksum=? AND verified_cursor IS ?",
-                                                 scope, request.id, request.checksum, request.after));
-            TRY_LET(const bool found, row.step());
-            if (!found || request.cursor.empty()) return std::unexpected(outdated);
-            TRY_LET(checking, row.integer(0));
-            TRY_LET(program, row.integer(1));
-        }
+        TRY_LET(const auto root,
+                transaction->row<bool, bool>("SELECT state='checking',root_kind='program' FROM local_deck_downloads"
+                                             " WHERE scope=? AND deck_id=? AND state IN ('checking','ready')"
+                                             " AND checksum=? AND verified_cursor IS ?",
+                                             scope, request.id, request.checksum, request.after));
+        if (!root || request.cursor.empty()) return std::unexpected(outdated);
+        const auto& [checking, program] = *root;
         TRY(require_revision(workspace, request.revision));
         TRY(require_thumbnails(workspace, request.id));
         if (checking) {

@@ -20,8 +20,8 @@
 #include "library/learning.h"
 #include "library/null_after.h"
 #include "library/program/materials.h"
-#include "library/rows.h"
 #include "library/sync/projection.h"
+#include "library/written_list.h"
 
 namespace library::downloads {
 

@@ -3,7 +3,7 @@
 #include "library/catalog.h"
 #include "library/downloads/capacity.h"
 #include "library/downloads/roots.h"
-#include "library/rows.h"
+#include "library/written_list.h"
 
 namespace library::downloads {
 
@@ -32,10 +32,10 @@ Result<Json> list(const Workspace& workspace) {
         " FROM local_deck_downloads d WHERE scope=? ORDER BY title,deck_id",
         scope));
     TRY_LET(auto decks, catalog::inventory(connection, scope));
-    TRY_LET(auto programs, rows(connection,
-                                "SELECT json_quote(participation_id) FROM local_program_catalog WHERE scope=?"
-                                " ORDER BY participation_id",
-                                scope));
+    TRY_LET(auto programs,
+            connection.rows<Json>("SELECT json_quote(participation_id) FROM local_program_catalog WHERE scope=?"
+                                  " ORDER BY participation_id",
+                                  scope));
     decks.expected.insert(decks.expected.end(), programs.begin(), programs.end());
     TRY_LET(const std::uint64_t reserved, usage(connection, workspace.images, scope));
     return Json{{"availableBytes", available_bytes(workspace.images)},

@@ -5,7 +5,6 @@
 #include "base/identifier.h"
 #include "base/text.h"
 #include "library/downloads/staging.h"
-#include "library/rows.h"
 #include "library/workspace.h"
 
 namespace library::downloads {
@@ -13,9 +12,9 @@ namespace library::downloads {
 Result<Json> replace_program_library(sql::Connection& connection, std::int64_t scope, std::vector<Json> programs) {
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
     std::ranges::stable_sort(programs, {}, [](const Json& program) { return program["id"].text(); });
-    TRY_LET(
-        const auto known,
-        rows(connection, "SELECT summary FROM local_program_catalog WHERE scope=? ORDER BY participation_id", scope));
+    TRY_LET(const auto known,
+            connection.rows<Json>("SELECT summary FROM local_program_catalog WHERE scope=? ORDER BY participation_id",
+                                  scope));
     if (known == programs) return false;
 
     TRY(transaction->run("DELETE FROM local_program_catalog WHERE scope=?", scope));
@@ -59,9 +58,9 @@ Result<Json> deny_programs(sql::Connection& connection, std::int64_t scope, cons
 
 Result<void> refresh_programs_for_deck(sql::Transaction& transaction, std::int64_t scope, const std::string& deck) {
     TRY_LET(const auto programs,
-            rows(transaction.connection(),
-                 "SELECT json_quote(participation_id) FROM (" PROGRAM_DECK_BINDINGS ") WHERE scope=? AND deck=?", scope,
-                 deck));
+            transaction->rows<Json>("SELECT json_quote(participation_id) FROM (" PROGRAM_DECK_BINDINGS
+                                    ") WHERE scope=? AND deck=?",
+                                    scope, deck));
     for (const Json& program : programs) {
         const std::string id(program.text());
         TRY_LET(const std::int64_t queued,
@@ -81,10 +80,10 @@ Result<void> refresh_programs_for_deck(sql::Transaction& transaction, std::int64
 
 Result<void> remove_program_deck(sql::Transaction& transaction, std::int64_t scope, const std::string& deck) {
     TRY_LET(const auto programs,
-            rows(transaction.connection(),
-                 "SELECT DISTINCT json_quote(m.deck_id) FROM local_download_members m JOIN local_deck_downloads d"
-                 " USING(scope,deck_id) WHERE m.scope=? AND d.root_kind='program' AND m.kind='deck' AND m.entity_id=?",
-                 scope, deck));
+            transaction->rows<Json>(
+                "SELECT DISTINCT json_quote(m.deck_id) FROM local_download_members m JOIN local_deck_downloads d"
+                " USING(scope,deck_id) WHERE m.scope=? AND d.root_kind='program' AND m.kind='deck' AND m.entity_id=?",
+                scope, deck));
     for (const Json& program : programs) {
         const std::string_view id = program.text();
         // Images first: the members tell which of them other decks of the program share.

@@ -3,7 +3,6 @@
 #include <string>
 
 #include "library/learning.h"
-#include "library/rows.h"
 #include "library/sync/assets.h"
 
 namespace library::downloads {
@@ -33,22 +32,22 @@ Result<void> prune_members(sql::Transaction& transaction, std::int64_t scope) {
     sql::Connection& connection = transaction.connection();
     TRY(forget(transaction, scope, "card", "DELETE FROM local_cards WHERE scope=?1 AND id IN (" PRUNABLE ")"));
     TRY(forget(transaction, scope, "route", "DELETE FROM local_routes WHERE scope=?1 AND id IN (" PRUNABLE ")"));
-    TRY_LET(const auto decks, rows(connection, "SELECT json_quote(entity_id) FROM (" PRUNABLE ")", scope, "deck"));
+    TRY_LET(const auto decks, connection.rows<Json>("SELECT json_quote(entity_id) FROM (" PRUNABLE ")", scope, "deck"));
     for (const Json& deck : decks) TRY(learning::purge_deck(connection, scope, std::string(deck.text())));
     TRY(forget(transaction, scope, "deck", "DELETE FROM local_decks WHERE scope=?1 AND id IN (" PRUNABLE ")"));
 
     TRY_LET(const auto folders,
-            rows(connection,
-                 "DELETE FROM local_folders AS f WHERE f.scope=?1"
-                 " AND EXISTS(SELECT 1 FROM local_download_only o WHERE o.scope=f.scope AND o.kind='folder'"
-                 " AND o.entity_id=f.id)"
-                 " AND NOT EXISTS(SELECT 1 FROM local_download_members m WHERE m.scope=f.scope AND m.kind='folder'"
-                 " AND m.entity_id=f.id)"
-                 " AND NOT EXISTS(SELECT 1 FROM local_folders ch WHERE ch.scope=f.scope AND ch.parent_id=f.id)"
-                 " AND NOT EXISTS(SELECT 1 FROM local_decks d WHERE d.scope=f.scope AND d.folder_id=f.id)"
-                 " AND NOT EXISTS(SELECT 1 FROM local_outbox p WHERE p.scope=f.scope AND p.entity_kind='folder'"
-                 " AND p.entity_id=f.id AND p.sync_retired=0) RETURNING json_quote(id)",
-                 scope));
+            connection.rows<Json>(
+                "DELETE FROM local_folders AS f WHERE f.scope=?1"
+                " AND EXISTS(SELECT 1 FROM local_download_only o WHERE o.scope=f.scope AND o.kind='folder'"
+                " AND o.entity_id=f.id)"
+                " AND NOT EXISTS(SELECT 1 FROM local_download_members m WHERE m.scope=f.scope AND m.kind='folder'"
+                " AND m.entity_id=f.id)"
+                " AND NOT EXISTS(SELECT 1 FROM local_folders ch WHERE ch.scope=f.scope AND ch.parent_id=f.id)"
+                " AND NOT EXISTS(SELECT 1 FROM local_decks d WHERE d.scope=f.scope AND d.folder_id=f.id)"
+                " AND NOT EXISTS(SELECT 1 FROM local_outbox p WHERE p.scope=f.scope AND p.entity_kind='folder'"
+                " AND p.entity_id=f.id AND p.sync_retired=0) RETURNING json_quote(id)",
+                scope));
     // With the server's record still there, the folder's next arrival would be taken for old news.
     for (const Json& folder : folders) {
         TRY(transaction->run("DELETE FROM local_server_shadows WHERE scope=? AND entity_kind='folder' AND entity_id=?",

@@ -1,31 +1,29 @@
 #include "library/downloads/roots.h"
 
 #include "library/assets.h"
-#include "library/rows.h"
 #include "library/thumbnails.h"
 #include "library/workspace.h"
 
 namespace library::downloads {
 
 Result<std::vector<Json>> library_programs(sql::Connection& connection, std::int64_t scope) {
-    return rows(connection,
-                "SELECT CASE WHEN (" USABLE_PROGRAM_ROOT ") AND p.snapshot IS NOT NULL THEN p.snapshot"
-                " ELSE json_object('summary',json(c.summary)) END FROM local_program_catalog c"
-                " LEFT JOIN local_program_materials p USING(scope,participation_id)"
-                " LEFT JOIN local_deck_downloads d ON d.scope=c.scope AND d.deck_id=c.participation_id"
-                " WHERE c.scope=?1"
-                " UNION ALL SELECT p.snapshot FROM local_program_materials p"
-                " JOIN local_deck_downloads d ON d.scope=p.scope AND d.deck_id=p.participation_id"
-                " WHERE p.scope=?1 AND (" USABLE_PROGRAM_ROOT ")"
-                " AND NOT EXISTS(SELECT 1 FROM local_program_catalog c"
-                " WHERE c.scope=p.scope AND c.participation_id=p.participation_id)",
-                scope);
+    return connection.rows<Json>("SELECT CASE WHEN (" USABLE_PROGRAM_ROOT ") AND p.snapshot IS NOT NULL THEN p.snapshot"
+                                 " ELSE json_object('summary',json(c.summary)) END FROM local_program_catalog c"
+                                 " LEFT JOIN local_program_materials p USING(scope,participation_id)"
+                                 " LEFT JOIN local_deck_downloads d ON d.scope=c.scope AND d.deck_id=c.participation_id"
+                                 " WHERE c.scope=?1"
+                                 " UNION ALL SELECT p.snapshot FROM local_program_materials p"
+                                 " JOIN local_deck_downloads d ON d.scope=p.scope AND d.deck_id=p.participation_id"
+                                 " WHERE p.scope=?1 AND (" USABLE_PROGRAM_ROOT ")"
+                                 " AND NOT EXISTS(SELECT 1 FROM local_program_catalog c"
+                                 " WHERE c.scope=p.scope AND c.participation_id=p.participation_id)",
+                                 scope);
 }
 
 Result<std::vector<Json>> missing_images(sql::Connection& connection, const std::filesystem::path& images,
                                          std::int64_t scope, const std::string& root) {
-    TRY_LET(auto references, rows(connection,
-                                  "SELECT reference FROM local_download_assets WHERE scope=? AND deck_id=?"
+    TRY_LET(auto references,
+            connection.rows<Json>("SELECT reference FROM local_download_assets WHERE scope=? AND deck_id=?"
                                   " ORDER BY bytes_hash",
                                   scope, root));
     std::erase_if(references, [&](const Json& reference) {
@@ -37,11 +35,11 @@ Result<std::vector<Json>> missing_images(sql::Connection& connection, const std:
 
 Result<void> check_files(sql::Connection& connection, const std::filesystem::path& images,
                          std::optional<std::int64_t> scope) {
-    TRY_LET(const auto roots, rows(connection,
-                                   "SELECT json_object('scope',scope,'id',deck_id,'state',state,"
-                                   "'thumbnailsComplete',thumbnails_complete) FROM local_deck_downloads"
-                                   " WHERE state IN ('ready','checking') AND (?1 IS NULL OR scope=?1)",
-                                   scope));
+    TRY_LET(const auto roots,
+            connection.rows<Json>("SELECT json_object('scope',scope,'id',deck_id,'state',state,"
+                                  "'thumbnailsComplete',thumbnails_complete) FROM local_deck_downloads"
+                                  " WHERE state IN ('ready','checking') AND (?1 IS NULL OR scope=?1)",
+                                  scope));
     for (const Json& root : roots) {
         const auto owner = root["scope"].integer();
         if (!owner) return std::unexpected(LibraryError::Storage);

@@ -111,14 +111,9 @@ Result<void> reset_stage(sql::Transaction& transaction, std::int64_t scope, cons
 }
 
 Result<std::set<std::string>> excluded_decks(sql::Connection& connection, std::int64_t scope) {
-    TRY_LET(auto row, connection.query("SELECT deck_id FROM local_offline_exclusions WHERE scope=?", scope));
-    std::set<std::string> decks;
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) return decks;
-        TRY_LET(std::string deck, row.text(0));
-        decks.insert(std::move(deck));
-    }
+    TRY_LET(auto decks,
+            connection.rows<std::string>("SELECT deck_id FROM local_offline_exclusions WHERE scope=?", scope));
+    return std::set(std::make_move_iterator(decks.begin()), std::make_move_iterator(decks.end()));
 }
 
 }  // namespace library::downloads

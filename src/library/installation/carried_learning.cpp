@@ -11,7 +11,6 @@
 #include "library/installation_history.h"
 #include "library/queue.h"
 #include "library/review.h"
-#include "library/rows.h"
 #include "library/sync/records.h"
 #include "library/sync/resolution_rows.h"
 #include "store/fingerprint.h"
@@ -77,32 +76,26 @@ struct OwnCard {
 
 // None: it is gone, or belongs to the built-in deck.
 Result<std::optional<OwnCard>> own_card(sql::Connection& connection, std::int64_t scope, const std::string& id) {
-    TRY_LET(auto row, connection.query("SELECT c.deck_id,o.sequence FROM local_cards c "
-                                       "JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id "
-                                       "JOIN local_outbox o ON o.scope=c.scope AND o.entity_kind='card' "
-                                       "AND o.entity_id=c.id AND o.action='create' AND o.sync_retired=0 "
-                                       "WHERE c.scope=? AND c.id=? AND d.installer_digest IS NULL "
-                                       "ORDER BY o.sequence LIMIT 1",
-                                       scope, id));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    OwnCard card;
-    TRY_LET(card.deck, row.text(0));
-    TRY_LET(card.creation, row.integer(1));
-    return card;
+    return connection.row<OwnCard>("SELECT c.deck_id,o.sequence FROM local_cards c "
+                                   "JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id "
+                                   "JOIN local_outbox o ON o.scope=c.scope AND o.entity_kind='card' "
+                                   "AND o.entity_id=c.id AND o.action='create' AND o.sync_retired=0 "
+                                   "WHERE c.scope=? AND c.id=? AND d.installer_digest IS NULL "
+                                   "ORDER BY o.sequence LIMIT 1",
+                                   scope, id);
 }
 
 Result<Openings> enqueue_openings(sql::Transaction& transaction, std::int64_t from, std::int64_t to) {
     sql::Connection& connection = transaction.connection();
     TRY_LET(auto openings,
-            rows(connection,
-                 "SELECT DISTINCT json_object('deckId',w.deck_id,'routeId',w.route_id,"
-                 "'routeItemId',json_extract(item.value,'$.routeItemId'),"
-                 "'cardId',json_extract(item.value,'$.cardId'),'at',json_extract(item.value,'$.openedAt')) "
-                 "FROM local_learning_study_work w,json_each(w.run,'$.items') item "
-                 "WHERE w.scope=? AND w.deck_id!=? AND json_extract(item.value,'$.openedAt') IS NOT NULL "
-                 "ORDER BY json_extract(item.value,'$.openedAt'),w.route_id,json_extract(item.value,'$.routeItemId')",
-                 from, INSTALLER_DECK_ID));
+            connection.rows<Json>(
+                "SELECT DISTINCT json_object('deckId',w.deck_id,'routeId',w.route_id,"
+                "'routeItemId',json_extract(item.value,'$.routeItemId'),"
+                "'cardId',json_extract(item.value,'$.cardId'),'at',json_extract(item.value,'$.openedAt')) "
+                "FROM local_learning_study_work w,json_each(w.run,'$.items') item "
+                "WHERE w.scope=? AND w.deck_id!=? AND json_extract(item.value,'$.openedAt') IS NOT NULL "
+                "ORDER BY json_extract(item.value,'$.openedAt'),w.route_id,json_extract(item.value,'$.routeItemId')",
+                from, INSTALLER_DECK_ID));
     Openings first;
     for (Json& opening : openings) {
         const std::string card = text(opening["cardId"]);
@@ -143,29 +136,24 @@ std::string question_key(std::string_view deck, std::string_view item) {
 }
 
 Result<Questions> read_questions(sql::Connection& connection, std::int64_t scope) {
-    TRY_LET(auto row, connection.query(
-                          "SELECT DISTINCT c.deck_id,json_extract(item.value,'$.id'),c.id,"
-                          "json_extract(item.value,'$.clientKey'),c.card_save FROM ("
-                          "SELECT id,deck_id,bundle,(SELECT max(o.sequence) FROM local_outbox o "
-                          "WHERE o.scope=k.scope AND o.entity_kind='card' AND o.entity_id=k.id AND o.action!='delete' "
-                          "AND o.sync_retired=0) card_save FROM local_cards k WHERE k.scope=?) c,"
-                          "json_each(c.bundle,'$.recallItems') item "
-                          "WHERE c.card_save IS NOT NULL AND json_type(item.value,'$.id')='text'",
-                          scope));
+    TRY_LET(auto items,
+            connection.rows<std::string, std::string, std::string, std::optional<std::string>, std::int64_t>(
+                "SELECT DISTINCT c.deck_id,json_extract(item.value,'$.id'),c.id,"
+                "json_extract(item.value,'$.clientKey'),c.card_save FROM ("
+                "SELECT id,deck_id,bundle,(SELECT max(o.sequence) FROM local_outbox o "
+                "WHERE o.scope=k.scope AND o.entity_kind='card' AND o.entity_id=k.id AND o.action!='delete' "
+                "AND o.sync_retired=0) card_save FROM local_cards k WHERE k.scope=?) c,"
+                "json_each(c.bundle,'$.recallItems') item "
+                "WHERE c.card_save IS NOT NULL AND json_type(item.value,'$.id')='text'",
+                scope));
     Questions questions;
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) return questions;
-        TRY_LET(const std::string deck, row.text(0));
-        TRY_LET(const std::string item, row.text(1));
-        TRY_LET(std::string card, row.text(2));
-        TRY_LET(auto client_key, row.optional_text(3));
-        TRY_LET(const std::int64_t card_save, row.integer(4));
+    for (auto& [deck, item, card, client_key, card_save] : items) {
         std::optional<Question> question;
         if (client_key) question = Question{std::move(card), std::move(*client_key), card_save};
         const auto [entry, first] = questions.try_emplace(question_key(deck, item), std::move(question));
         if (!first) entry->second.reset();
     }
+    return questions;
 }
 
 Result<void> enqueue_reviews(sql::Transaction& transaction, std::int64_t from, std::int64_t to,
@@ -215,15 +203,15 @@ Result<void> enqueue_reviews(sql::Transaction& transaction, std::int64_t from, s
     }
 }
 
-#define COMMANDS(kind)                                                                                                 \
+#define COMMANDS                                                                                                       \
     "(SELECT json_group_array(json_object('id',operation_id,'action',action,'payload',json(payload))) FROM ("          \
-    "SELECT operation_id,action,payload FROM local_outbox o "                                                          \
-    "WHERE o.scope=w.scope AND o.entity_kind='" kind "' AND o.entity_id=w.id ORDER BY o.sequence))"
+    "SELECT operation_id,action,payload FROM local_outbox o WHERE o.scope=w.scope "                                    \
+    "AND o.entity_kind IN ('study_run','test_session') AND o.entity_id=w.id ORDER BY o.sequence))"
 
 Result<void> archive_tests(sql::Connection& connection, std::int64_t from, std::int64_t to) {
     TRY(connection.run("INSERT INTO local_installation_test_history(scope,id,deck_id,route_id,test,commands) "
-                       "SELECT ?2,w.id,w.deck_id,w.route_id,w.test," COMMANDS(
-                           "test_session") " FROM local_learning_test_work w WHERE w.scope=?1",
+                       "SELECT ?2,w.id,w.deck_id,w.route_id,w.test," COMMANDS
+                       " FROM local_learning_test_work w WHERE w.scope=?1",
                        from, to));
     TRY(connection.run(
         "DELETE FROM local_outbox WHERE scope=?1 AND entity_kind='test_session' AND EXISTS("
@@ -235,8 +223,8 @@ Result<void> archive_tests(sql::Connection& connection, std::int64_t from, std::
 
 Result<void> archive_runs(sql::Connection& connection, std::int64_t from, std::int64_t to) {
     TRY(connection.run("INSERT INTO local_installation_study_history(scope,id,deck_id,route_id,run,commands) "
-                       "SELECT ?2,w.id,w.deck_id,w.route_id,w.run," COMMANDS(
-                           "study_run") " FROM local_learning_study_work w WHERE w.scope=?1 AND w.deck_id!=?3",
+                       "SELECT ?2,w.id,w.deck_id,w.route_id,w.run," COMMANDS
+                       " FROM local_learning_study_work w WHERE w.scope=?1 AND w.deck_id!=?3",
                        from, to, INSTALLER_DECK_ID));
     TRY(connection.run("DELETE FROM local_outbox WHERE scope=?1 AND ((entity_kind='review_event' AND action='import') "
                        "OR (entity_kind='study_run' AND EXISTS(SELECT 1 FROM local_installation_study_history w "
@@ -252,20 +240,12 @@ Result<void> archive_runs(sql::Connection& connection, std::int64_t from, std::i
 template <typename... Values>
 Result<std::vector<std::int64_t>> material_edits(sql::Connection& connection, std::string_view cards,
                                                  const Values&... values) {
-    TRY_LET(auto row,
-            connection.query("WITH entities(kind,id) AS (SELECT 'deck',?3 UNION ALL SELECT 'route',?4 UNION " +
-                                 std::string(cards) +
-                                 ") SELECT (SELECT max(o.sequence) FROM local_outbox o WHERE o.scope=?1 "
-                                 "AND o.entity_kind=e.kind AND o.entity_id=e.id AND o.sync_retired=0 "
-                                 "AND o.action!='delete') latest FROM entities e WHERE latest IS NOT NULL",
-                             values...));
-    std::vector<std::int64_t> edits;
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) return edits;
-        TRY_LET(const std::int64_t sequence, row.integer(0));
-        edits.push_back(sequence);
-    }
+    return connection.rows<std::int64_t>(
+        "WITH entities(kind,id) AS (SELECT 'deck',?3 UNION ALL SELECT 'route',?4 UNION " + std::string(cards) +
+            ") SELECT (SELECT max(o.sequence) FROM local_outbox o WHERE o.scope=?1 "
+            "AND o.entity_kind=e.kind AND o.entity_id=e.id AND o.sync_retired=0 "
+            "AND o.action!='delete') latest FROM entities e WHERE latest IS NOT NULL",
+        values...);
 }
 
 // Queueing is tried before each operation that is sent. One look at the history is enough until something new can be
@@ -282,9 +262,9 @@ Result<bool> first_look(sql::Connection& connection, std::int64_t scope, std::st
     return added > 0;
 }
 
-#define QUEUED(kind)                                                                                                   \
-    "EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=h.scope AND o.entity_kind='" kind                               \
-    "' AND o.action='import' AND o.entity_id=h.id)"
+#define QUEUED                                                                                                         \
+    "EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=h.scope AND o.entity_kind IN ('study_run','test_session')"      \
+    " AND o.action='import' AND o.entity_id=h.id)"
 
 // Over a row `h` of a history table: the route is there, and the server's name for it is known. A selection's default
 // route has none before the first exchange.
@@ -298,19 +278,15 @@ Result<bool> first_look(sql::Connection& connection, std::int64_t scope, std::st
 using Makers = std::unordered_multimap<std::string, std::int64_t>;
 
 Result<Makers> read_makers(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(const auto queued, connection.rows<std::string, std::int64_t>(
+                                   "SELECT json_extract(h.test,'$.resultRouteId') route,o.sequence "
+                                   "FROM local_installation_test_history h JOIN local_outbox o "
+                                   "ON o.scope=h.scope AND o.entity_kind='test_session' AND o.action='import' "
+                                   "AND o.entity_id=h.id WHERE h.scope=? AND route IS NOT NULL",
+                                   scope));
     Makers makers;
-    TRY_LET(auto row, connection.query("SELECT json_extract(h.test,'$.resultRouteId') route,o.sequence "
-                                       "FROM local_installation_test_history h JOIN local_outbox o "
-                                       "ON o.scope=h.scope AND o.entity_kind='test_session' AND o.action='import' "
-                                       "AND o.entity_id=h.id WHERE h.scope=? AND route IS NOT NULL",
-                                       scope));
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) return makers;
-        TRY_LET(std::string route, row.text(0));
-        TRY_LET(const std::int64_t sequence, row.integer(1));
-        makers.emplace(std::move(route), sequence);
-    }
+    for (const auto& [route, sequence] : queued) makers.emplace(route, sequence);
+    return makers;
 }
 
 void wait_for_makers(queue::Operation& operation, const Makers& makers, const Json& route) {
@@ -374,7 +350,7 @@ Result<void> reject_unmapped(sql::Transaction& transaction, std::int64_t sequenc
 Result<bool> enqueue_again(sql::Transaction& transaction, std::int64_t scope) {
     TRY(ensure_looked_at(transaction.connection()));
     TRY_LET(const auto seen,
-            rows(transaction.connection(), "SELECT json_quote(kind) FROM carried_learning_seen WHERE scope=?", scope));
+            transaction->rows<Json>("SELECT json_quote(kind) FROM carried_learning_seen WHERE scope=?", scope));
     TRY(transaction->run("DELETE FROM carried_learning_seen WHERE scope=?", scope));
     const auto newest = "SELECT max(sequence) FROM local_outbox";
     TRY_LET(const auto before, transaction->first_integer(newest));
@@ -391,17 +367,16 @@ Result<void> enqueue_runs(sql::Transaction& transaction, std::int64_t scope) {
     if (!first) return {};
     // An unfinished run that gave way to another is never sent.
     TRY_LET(const auto runs,
-            rows(connection,
-                 "SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id) "
-                 "FROM local_installation_study_history h WHERE h.scope=?1 AND NOT " QUEUED(
-                     "study_run") " AND " ON_KNOWN_ROUTE
+            connection.rows<Json>("SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id) "
+                                  "FROM local_installation_study_history h WHERE h.scope=?1 "
+                                  "AND NOT " QUEUED " AND " ON_KNOWN_ROUTE
                                   " AND (json_extract(h.run,'$.completedAt') IS NOT NULL OR NOT EXISTS("
                                   "SELECT 1 FROM local_installation_study_history later,json_each(later.commands) "
                                   "command WHERE later.scope=h.scope AND later.route_id=h.route_id "
                                   "AND json_extract(command.value,'$.payload.expectedActiveId')=h.id)) "
                                   "ORDER BY json_extract(h.run,'$.completedAt') IS NULL,"
                                   "json_extract(h.run,'$.startedAt'),h.id",
-                 scope));
+                                  scope));
     TRY_LET(const Makers makers, read_makers(connection, scope));
     for (const Json& run : runs) {
         queue::Operation operation = import_operation("study_run", text(run["id"]),
@@ -423,12 +398,12 @@ Result<void> enqueue_tests(sql::Transaction& transaction, std::int64_t scope) {
     TRY_LET(const bool first, first_look(connection, scope, "test_session"));
     if (!first) return {};
     TRY_LET(const auto tests,
-            rows(connection,
-                 "SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id,"
-                 "'resultRouteId',json_extract(h.test,'$.resultRouteId')) FROM local_installation_test_history h "
-                 "WHERE h.scope=?1 AND NOT " QUEUED("test_session") " AND " ON_KNOWN_ROUTE
-                                                                    " ORDER BY json_extract(h.test,'$.startedAt'),h.id",
-                 scope));
+            connection.rows<Json>(
+                "SELECT json_object('id',h.id,'deckId',h.deck_id,'routeId',h.route_id,"
+                "'resultRouteId',json_extract(h.test,'$.resultRouteId')) FROM local_installation_test_history h "
+                "WHERE h.scope=?1 AND NOT " QUEUED " AND " ON_KNOWN_ROUTE
+                " ORDER BY json_extract(h.test,'$.startedAt'),h.id",
+                scope));
 
     // A test of a route that another test put together waits for that one.
     TRY_LET(Makers makers, read_makers(connection, scope));

@@ -19,8 +19,8 @@ using IdMap = std::map<std::string, std::string, std::less<>>;  // a quiz or ans
 // None: an id of the card is ambiguous, so nothing can be said about its quizzes.
 Result<std::optional<IdMap>> assessment_ids(sql::Connection& connection, std::int64_t scope, const std::string& card) {
     TRY_LET(
-        auto row,
-        connection.query(
+        auto known,
+        connection.rows<std::string, std::string>(
             "WITH quizzes(value) AS (SELECT quiz.value FROM local_outbox o, json_each(o.payload,'$.bundle.quizzes') quiz"
             " WHERE o.scope=?1 AND o.entity_kind='card' AND o.entity_id=?2),"
             " assessments(value) AS (SELECT value FROM quizzes"
@@ -30,13 +30,10 @@ Result<std::optional<IdMap>> assessment_ids(sql::Connection& connection, std::in
             " AND m.client_key=json_extract(a.value,'$.clientKey')",
             scope, card));
     IdMap ids;
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) return ids;
-        TRY_LET(std::string local, row.text(0));
-        TRY_LET(std::string server, row.text(1));
+    for (auto& [local, server] : known) {
         if (!valid_id(server) || !ids.emplace(std::move(local), std::move(server)).second) return std::nullopt;
     }
+    return ids;
 }
 
 const std::string* find(const IdMap& ids, const Json& local) {
@@ -200,20 +197,12 @@ std::optional<Json> result_route(const Json& commands, const Json& id) {
 }  // namespace
 
 Result<std::optional<Json>> run_payload(sql::Connection& connection, std::int64_t scope, const std::string& id) {
-    std::string deck;
-    std::string route;
-    Json run;
-    {
-        TRY_LET(auto row, connection.query("SELECT deck_id,route_id,run FROM local_installation_study_history"
-                                           " WHERE scope=? AND id=?",
-                                           scope, id));
-        TRY_LET(const bool found, row.step());
-        if (!found) return std::nullopt;
-        TRY_LET(deck, row.text(0));
-        TRY_LET(route, row.text(1));
-        TRY_LET(const std::string written, row.text(2));
-        TRY_LET(run, Json::parse(written));
-    }
+    TRY_LET(auto history, connection.row<std::string, std::string, Json>(
+                              "SELECT deck_id,route_id,run FROM local_installation_study_history"
+                              " WHERE scope=? AND id=?",
+                              scope, id));
+    if (!history) return std::nullopt;
+    auto& [deck, route, run] = *history;
     const Json::Array* run_items = run["items"].items();
     if (!run_items || run_items->empty()) return std::nullopt;
     TRY_LET(const auto place, Place::find(connection, scope, std::move(deck), std::move(route)));
@@ -238,29 +227,23 @@ Result<std::optional<Json>> run_payload(sql::Connection& connection, std::int64_
 }
 
 Result<std::optional<Json>> test_payload(sql::Connection& connection, std::int64_t scope, const std::string& id) {
-    std::string deck;
-    std::string route;
-    Json test;
-    std::string commands;
-    std::optional<std::string> superseded_at;  // when a later test took its place
-    {
-        TRY_LET(auto row,
-                connection.query(
-                    "SELECT deck_id,route_id,test,commands,("
-                    "SELECT min(json_extract(command.value,'$.payload.at')) FROM local_installation_test_history later,"
-                    "json_each(later.commands) command WHERE later.scope=h.scope AND later.route_id=h.route_id"
-                    " AND json_extract(command.value,'$.payload.expectedActiveId')=h.id)"
-                    " FROM local_installation_test_history h WHERE scope=?1 AND id=?2",
-                    scope, id));
-        TRY_LET(const bool found, row.step());
-        if (!found) return std::nullopt;
-        TRY_LET(deck, row.text(0));
-        TRY_LET(route, row.text(1));
-        TRY_LET(const std::string written, row.text(2));
-        TRY_LET(commands, row.text(3));
-        TRY_LET(superseded_at, row.optional_text(4));
-        TRY_LET(test, Json::parse(written));
-    }
+    struct History {
+        std::string deck;
+        std::string route;
+        Json test;
+        Json commands;
+        std::optional<std::string> superseded_at;  // when a later test took its place
+    };
+    TRY_LET(auto history,
+            connection.row<History>(
+                "SELECT deck_id,route_id,test,commands,("
+                "SELECT min(json_extract(command.value,'$.payload.at')) FROM local_installation_test_history later,"
+                "json_each(later.commands) command WHERE later.scope=h.scope AND later.route_id=h.route_id"
+                " AND json_extract(command.value,'$.payload.expectedActiveId')=h.id)"
+                " FROM local_installation_test_history h WHERE scope=?1 AND id=?2",
+                scope, id));
+    if (!history) return std::nullopt;
+    auto& [deck, route, test, commands, superseded_at] = *history;
     const Json::Array* test_attempts = test["attempts"].items();
     if (!test_attempts || test_attempts->empty()) return std::nullopt;
     TRY_LET(const auto place, Place::find(connection, scope, std::move(deck), std::move(route)));
@@ -288,8 +271,7 @@ Result<std::optional<Json>> test_payload(sql::Connection& connection, std::int64
                  {"attempts", std::move(attempts)}};
     if (selected_globally(test)) payload.set("legacyGlobalSelection", true);
     if (test["resultRouteId"].is_string()) {
-        TRY_LET(const Json made, Json::parse(commands));
-        auto result = result_route(made, test["resultRouteId"]);
+        auto result = result_route(commands, test["resultRouteId"]);
         if (!result) return std::nullopt;
         payload.set("resultRoute", std::move(*result));
     }

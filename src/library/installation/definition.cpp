@@ -78,15 +78,13 @@ private:
         Json card_ids = Json::array();
         for (const Json& item : elements(items)) {
             const std::string card_id(item["cardId"].text());
-            TRY_LET(auto row, connection_.query("SELECT c.bundle,d.installer_digest IS NOT NULL "
+            TRY_LET(const auto card,
+                    connection_.row<Json, bool>("SELECT c.bundle,d.installer_digest IS NOT NULL "
                                                 "FROM local_cards c JOIN local_decks d ON d.scope=c.scope "
                                                 "AND d.id=c.deck_id WHERE c.scope=? AND c.id=?",
                                                 scope_, card_id));
-            TRY_LET(const bool exists, row.step());
-            if (!exists) continue;
-            TRY_LET(const std::string text, row.text(0));
-            TRY_LET(const std::int64_t installer, row.integer(1));
-            TRY_LET(const Json bundle, Json::parse(text));
+            if (!card) continue;
+            const auto& [bundle, installer] = *card;
 
             card_ids.push_back(card_id);
             items_.push_back(
@@ -97,7 +95,7 @@ private:
                      {"sortOrder", elements(items_).size()},
                      {"titleOverride", item["titleOverride"]},
                      {"card", Json{{"id", card_id}, {"deckId", bundle["deckId"]}, {"title", bundle["title"]}}}});
-            quizzes_.set(item["id"].text(), quizzes(bundle, card_id, section, installer != 0));
+            quizzes_.set(item["id"].text(), quizzes(bundle, card_id, section, installer));
         }
         return card_ids;
     }
@@ -149,30 +147,22 @@ Result<std::optional<Definition>> definition(sql::Connection& connection, std::i
     TRY_LET(const bool installation, owns_scope(connection, scope));
     if (!installation) return std::nullopt;
 
-    std::string deck = route;
-    Json structure;
-    {
-        TRY_LET(auto row,
-                connection.query("SELECT deck_id, structure FROM local_routes WHERE scope=? AND id=?", scope, route));
-        TRY_LET(const bool stored, row.step());
-        if (stored) {
-            TRY_LET(deck, row.text(0));
-            TRY_LET(const std::string text, row.text(1));
-            TRY_LET(structure, Json::parse(text));
-        } else {
-            // A deck without a default route of its own has one all the same, under the deck's id.
-            TRY_LET(const auto projected,
-                    connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_decks d WHERE d.scope=? AND d.id=? "
-                                             "AND NOT EXISTS(SELECT 1 FROM local_routes r "
-                                             "WHERE r.scope=d.scope AND r.deck_id=d.id "
-                                             "AND json_extract(r.structure,'$.isDefault')=1))",
-                                             scope, route));
-            if (projected != 1) return std::nullopt;
-            TRY_LET(const Json projection, default_route(connection, scope, route));
-            structure = projection["structure"];
-        }
+    TRY_LET(const auto stored, connection.row<std::string, Json>(
+                                   "SELECT deck_id, structure FROM local_routes WHERE scope=? AND id=?", scope, route));
+    if (stored) {
+        const auto& [deck, structure] = *stored;
+        return Builder(connection, scope, route, deck, structure).build();
     }
-    return Builder(connection, scope, route, deck, structure).build();
+    // A deck without a default route of its own has one all the same, under the deck's id.
+    TRY_LET(const auto projected,
+            connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_decks d WHERE d.scope=? AND d.id=? "
+                                     "AND NOT EXISTS(SELECT 1 FROM local_routes r "
+                                     "WHERE r.scope=d.scope AND r.deck_id=d.id "
+                                     "AND json_extract(r.structure,'$.isDefault')=1))",
+                                     scope, route));
+    if (projected != 1) return std::nullopt;
+    TRY_LET(const Json projection, default_route(connection, scope, route));
+    return Builder(connection, scope, route, route, projection["structure"]).build();
 }
 
 }  // namespace library::installation

@@ -1,6 +1,5 @@
 #include "library/context.h"
 #include "library/installation.h"
-#include "library/rows.h"
 
 namespace library::installation {
 
@@ -12,16 +11,15 @@ Result<bool> owns_scope(sql::Connection& connection, std::int64_t scope) {
 }
 
 Result<Json> default_route(sql::Connection& connection, std::int64_t scope, const std::string& deck) {
-    TRY_LET(auto items,
-            rows(connection,
-                 "SELECT json_object('id',id,'cardId',id) FROM "
-                 "(SELECT c.id, coalesce(r.position, c.created_at) position FROM local_cards c "
-                 "LEFT JOIN local_card_refs r ON r.scope=c.scope AND r.card_id=c.id AND r.deck_id=c.deck_id "
-                 "WHERE c.scope=?1 AND c.deck_id=?2 "
-                 // Cards of other decks, in a selection. Apart, so that both halves find rows by index.
-                 "UNION SELECT card_id, position FROM local_card_refs WHERE scope=?1 AND deck_id=?2 "
-                 "ORDER BY position,id)",
-                 scope, deck));
+    TRY_LET(auto items, connection.rows<Json>(
+                            "SELECT json_object('id',id,'cardId',id) FROM "
+                            "(SELECT c.id, coalesce(r.position, c.created_at) position FROM local_cards c "
+                            "LEFT JOIN local_card_refs r ON r.scope=c.scope AND r.card_id=c.id AND r.deck_id=c.deck_id "
+                            "WHERE c.scope=?1 AND c.deck_id=?2 "
+                            // Cards of other decks, in a selection. Apart, so that both halves find rows by index.
+                            "UNION SELECT card_id, position FROM local_card_refs WHERE scope=?1 AND deck_id=?2 "
+                            "ORDER BY position,id)",
+                            scope, deck));
     return Json{{"id", deck},
                 {"deckId", deck},
                 {"isDefault", true},
@@ -35,22 +33,16 @@ Result<Json> default_route(sql::Connection& connection, std::int64_t scope, cons
 }
 
 Result<std::optional<OnboardingSource>> onboarding_fallback(sql::Connection& connection, std::int64_t scope) {
-    TRY_LET(auto row,
-            connection.query("SELECT d.scope,w.workspace_id FROM local_decks d JOIN local_workspaces w ON w.id=d.scope "
-                             "WHERE w.user_id=?3 AND d.id=?2 AND d.installer_digest IS NOT NULL "
-                             "AND NOT EXISTS(SELECT 1 FROM installation_deck_exclusions WHERE line_id=?2) "
-                             "AND NOT EXISTS(SELECT 1 FROM local_library_catalog_visible c "
-                             "JOIN local_deck_downloads a USING(scope,deck_id) "
-                             "WHERE c.scope=?1 AND a.state='ready' AND a.thumbnails_complete=1 "
-                             "AND json_extract(c.metadata,'$.type')='system' "
-                             "AND json_extract(c.metadata,'$.line_id')=?2)",
-                             scope, INSTALLER_DECK_ID, installation_user));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    OnboardingSource source;
-    TRY_LET(source.scope, row.integer(0));
-    TRY_LET(source.workspace_id, row.text(1));
-    return source;
+    return connection.row<OnboardingSource>(
+        "SELECT d.scope,w.workspace_id FROM local_decks d JOIN local_workspaces w ON w.id=d.scope "
+        "WHERE w.user_id=?3 AND d.id=?2 AND d.installer_digest IS NOT NULL "
+        "AND NOT EXISTS(SELECT 1 FROM installation_deck_exclusions WHERE line_id=?2) "
+        "AND NOT EXISTS(SELECT 1 FROM local_library_catalog_visible c "
+        "JOIN local_deck_downloads a USING(scope,deck_id) "
+        "WHERE c.scope=?1 AND a.state='ready' AND a.thumbnails_complete=1 "
+        "AND json_extract(c.metadata,'$.type')='system' "
+        "AND json_extract(c.metadata,'$.line_id')=?2)",
+        scope, INSTALLER_DECK_ID, installation_user);
 }
 
 }  // namespace library::installation

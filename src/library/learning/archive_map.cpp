@@ -6,7 +6,6 @@
 #include "base/identifier.h"
 #include "library/installation.h"
 #include "library/installation_history.h"
-#include "library/rows.h"
 
 namespace library::archive_learning {
 
@@ -93,10 +92,10 @@ Result<Json> bind_route(sql::Connection& connection, std::int64_t scope, const J
 
 Result<Json> bind_routes(sql::Connection& connection, std::int64_t scope, const std::string& local_deck,
                          const std::string& server_deck, const CardMap& cards, const std::vector<Json>& changes) {
-    TRY_LET(auto routes, rows(connection,
-                              "SELECT json_object('id',id,'structure',json(structure)) FROM local_routes"
-                              " WHERE scope=? AND deck_id=?",
-                              scope, local_deck));
+    TRY_LET(auto routes,
+            connection.rows<Json>("SELECT json_object('id',id,'structure',json(structure)) FROM local_routes"
+                                  " WHERE scope=? AND deck_id=?",
+                                  scope, local_deck));
     if (std::ranges::none_of(routes, [](const Json& r) { return r["structure"]["isDefault"] == Json(true); })) {
         TRY_LET(Json default_route, installation::default_route(connection, scope, local_deck));
         routes.push_back(std::move(default_route));
@@ -113,15 +112,15 @@ Result<Json> bind_routes(sql::Connection& connection, std::int64_t scope, const 
 Result<void> release_learning(sql::Transaction& transaction, std::int64_t scope, const std::string& local_deck,
                               const std::string& bindings) {
     TRY_LET(auto waiting,
-            rows(transaction.connection(),
-                 "SELECT json_object('seq',sequence,'kind',entity_kind,'id',entity_id,'payload',json(payload))"
-                 " FROM local_outbox WHERE scope=? AND sync_retired=0 AND sync_receipt IS NULL"
-                 " AND frozen_envelope IS NULL"
-                 " AND ((action='import' AND entity_kind IN ('study_open','study_run','test_session','review_event'))"
-                 " OR (action='rate' AND entity_kind='review_event'"
-                 " AND json_type(payload,'$._signedRecallRevision')='text'))"
-                 " AND json_extract(payload,'$.deckId')=? ORDER BY sequence",
-                 scope, local_deck));
+            transaction->rows<Json>(
+                "SELECT json_object('seq',sequence,'kind',entity_kind,'id',entity_id,'payload',json(payload))"
+                " FROM local_outbox WHERE scope=? AND sync_retired=0 AND sync_receipt IS NULL"
+                " AND frozen_envelope IS NULL"
+                " AND ((action='import' AND entity_kind IN ('study_open','study_run','test_session','review_event'))"
+                " OR (action='rate' AND entity_kind='review_event'"
+                " AND json_type(payload,'$._signedRecallRevision')='text'))"
+                " AND json_extract(payload,'$.deckId')=? ORDER BY sequence",
+                scope, local_deck));
     for (const Json& row : waiting) {
         Json payload = row["payload"];
         TRY_LET(const auto identity,
@@ -150,12 +149,11 @@ Result<void> reconcile(sql::Transaction& transaction, std::int64_t scope, const 
     // A link may be led to the server's card as long as both are as they were compared.
     Json revisions = Json::object();
     TRY_LET(const auto compared,
-            rows(connection,
-                 "SELECT json_object('source',source.id,'revisions',json_array(source.local_revision,"
-                 "target.local_revision)) FROM json_each(?2) mapping"
-                 " JOIN local_cards source ON source.scope=?1 AND source.id=mapping.key"
-                 " JOIN local_cards target ON target.scope=?1 AND target.id=mapping.value",
-                 scope, pairs.dump()));
+            connection.rows<Json>("SELECT json_object('source',source.id,'revisions',json_array(source.local_revision,"
+                                  "target.local_revision)) FROM json_each(?2) mapping"
+                                  " JOIN local_cards source ON source.scope=?1 AND source.id=mapping.key"
+                                  " JOIN local_cards target ON target.scope=?1 AND target.id=mapping.value",
+                                  scope, pairs.dump()));
     for (const Json& pair : compared) revisions.set(pair["source"].text(), pair["revisions"]);
 
     const std::string bindings = Json{

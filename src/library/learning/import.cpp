@@ -23,14 +23,12 @@ bool valid_page(const Stage& request) {
 // Continues the deck's import, or starts one with its first page.
 Result<void> continue_import(sql::Connection& connection, std::int64_t scope, const Stage& request) {
     const Page& page = request.page;
-    TRY_LET(auto row, connection.query(
-                          "SELECT token,cursor,next_offset FROM local_learning_bootstrap WHERE scope=? AND deck_id=?",
-                          scope, request.id));
-    TRY_LET(const bool running, row.step());
+    TRY_LET(const auto running,
+            connection.row<std::string, std::string, std::int64_t>(
+                "SELECT token,cursor,next_offset FROM local_learning_bootstrap WHERE scope=? AND deck_id=?", scope,
+                request.id));
     if (running) {
-        TRY_LET(const std::string token, row.text(0));
-        TRY_LET(const std::string cursor, row.text(1));
-        TRY_LET(const std::int64_t next, row.integer(2));
+        const auto& [token, cursor, next] = *running;
         if (token != page.snapshot_token || cursor != page.cursor || next != request.after) {
             return std::unexpected(LibraryError::Conflict);
         }

@@ -2,7 +2,6 @@
 #include "library/installation_history.h"
 #include "library/learning/internal.h"
 #include "library/null_after.h"
-#include "library/rows.h"
 
 namespace library::learning {
 namespace {
@@ -113,7 +112,7 @@ Result<Json> pending_decks(sql::Connection& connection, std::int64_t scope) {
         "OR c.position < coalesce(rw.position,0) OR (rw.scope IS NOT NULL AND r.deck_id IS NULL) "
         "OR (rw.algorithm IS NOT NULL AND (r.algorithm!=rw.algorithm OR r.parameters!=rw.parameters)) "
         "OR r.eligibility < rw.eligibility ORDER BY coalesce(c.position,-1),ready.deck_id LIMIT 12";
-    TRY_LET(auto decks, rows(connection, statement, scope));
+    TRY_LET(auto decks, connection.rows<Json>(statement, scope));
     return Json(std::move(decks));
 }
 

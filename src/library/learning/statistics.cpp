@@ -3,8 +3,8 @@
 #include "library/downloads/program_materials.h"
 #include "library/installation.h"
 #include "library/learning/internal.h"
-#include "library/rows.h"
 #include "library/visibility.h"
+#include "library/written_list.h"
 
 // The raw material of the statistics screens; the figures themselves are the interface's.
 namespace library::learning {
@@ -42,11 +42,11 @@ Json hidden_test(const Json& work) {
 Result<std::vector<Json>> server_entries(sql::Connection& connection, std::int64_t scope,
                                          const TestHistoryAccess& access) {
     TRY_LET(auto entries,
-            rows(connection,
-                 "SELECT json_set(entry,'$.deckId',deck_id) FROM local_learning_read_records "
-                 "WHERE scope=?1 AND deck_id IN (" +
-                     statistics_decks() + ") AND kind IN ('route_progress','route_item_progress','test_session')",
-                 scope));
+            connection.rows<Json>("SELECT json_set(entry,'$.deckId',deck_id) FROM local_learning_read_records "
+                                  "WHERE scope=?1 AND deck_id IN (" +
+                                      statistics_decks() +
+                                      ") AND kind IN ('route_progress','route_item_progress','test_session')",
+                                  scope));
     for (Json& entry : entries) {
         if (entry["kind"].text() != "test_session") continue;
         Json data = entry["data"];
@@ -69,12 +69,12 @@ Result<Json::Array> tests_on_device(sql::Connection& connection, std::int64_t sc
             interrupted.emplace(entry["id"].text());
         }
     }
-    TRY_LET(auto tests, rows(connection,
-                             "SELECT json_object('deckId',deck_id,'state',json(test),'deckTitle', "
-                             "(SELECT title FROM local_decks d WHERE d.scope=w.scope AND d.id=w.deck_id)) "
-                             "FROM local_learning_test_work w WHERE scope=?1 AND deck_id IN (" +
-                                 statistics_decks() + ")",
-                             scope));
+    TRY_LET(auto tests,
+            connection.rows<Json>("SELECT json_object('deckId',deck_id,'state',json(test),'deckTitle', "
+                                  "(SELECT title FROM local_decks d WHERE d.scope=w.scope AND d.id=w.deck_id)) "
+                                  "FROM local_learning_test_work w WHERE scope=?1 AND deck_id IN (" +
+                                      statistics_decks() + ")",
+                                  scope));
     Json::Array shown;
     std::vector<Json> hidden;
     for (Json& work : tests) {
@@ -106,11 +106,11 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
     };
     TRY_LET(const TestHistoryAccess access, test_history_access(connection, scope));
 
-    TRY_LET(auto scopes, rows(connection,
-                              "SELECT json_object('timezone',timezone) FROM local_learning_read_coverage "
-                              "WHERE scope=?1 AND deck_id IN (" +
-                                  decks + ") ORDER BY position DESC LIMIT 1",
-                              scope));
+    TRY_LET(auto scopes,
+            connection.rows<Json>("SELECT json_object('timezone',timezone) FROM local_learning_read_coverage "
+                                  "WHERE scope=?1 AND deck_id IN (" +
+                                      decks + ") ORDER BY position DESC LIMIT 1",
+                                  scope));
     Json profile;
     if (!scopes.empty()) {
         profile = std::move(scopes.front());

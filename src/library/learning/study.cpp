@@ -1,7 +1,6 @@
 #include "library/installation.h"
 #include "library/installation/definition.h"
 #include "library/learning/internal.h"
-#include "library/rows.h"
 
 namespace library::learning {
 namespace {
@@ -15,17 +14,9 @@ struct StudyWork {
 
 Result<std::optional<StudyWork>> latest_work(sql::Connection& connection, std::int64_t scope,
                                              const std::string& route) {
-    TRY_LET(auto row, connection.query("SELECT id,revision,run,server_base_revision FROM local_learning_study_work "
-                                       "WHERE scope=? AND route_id=? ORDER BY revision DESC LIMIT 1",
-                                       scope, route));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    StudyWork work;
-    TRY_LET(work.id, row.text(0));
-    TRY_LET(work.revision, row.integer(1));
-    TRY_LET(work.run, row.text(2));
-    TRY_LET(work.server_base_revision, row.optional_integer(3));
-    return work;
+    return connection.row<StudyWork>("SELECT id,revision,run,server_base_revision FROM local_learning_study_work "
+                                     "WHERE scope=? AND route_id=? ORDER BY revision DESC LIMIT 1",
+                                     scope, route);
 }
 
 struct RouteDefinition {
@@ -41,12 +32,9 @@ Result<RouteDefinition> study_definition(sql::Connection& connection, std::int64
         "SELECT deck_id,entry FROM local_learning_read_records WHERE scope=?1 AND kind='assessment_definition' "
         "AND id=?2 AND deck_id IN (" +
         learning_decks + ")";
-    TRY_LET(auto row, connection.query(statement, scope, route));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::unexpected(LibraryError::StudyDownload);
-    TRY_LET(std::string deck, row.text(0));
-    TRY_LET(const std::string text, row.text(1));
-    TRY_LET(const Json entry, Json::parse(text));
+    TRY_LET(auto record, connection.row<std::string, Json>(statement, scope, route));
+    if (!record) return std::unexpected(LibraryError::StudyDownload);
+    auto& [deck, entry] = *record;
     return RouteDefinition{std::move(deck), entry["data"]["study"]};
 }
 
@@ -105,14 +93,12 @@ Result<bool> selection_covers_work(sql::Connection& connection, std::int64_t sco
 
 Result<Json> refusal_code(sql::Connection& connection, std::int64_t scope, std::string_view kind,
                           const std::string& id) {
-    TRY_LET(auto row, connection.query("SELECT json_extract(sync_receipt,'$.code') FROM local_outbox "
-                                       "WHERE scope=? AND entity_kind=? AND entity_id=? AND sync_retired=0 "
-                                       "AND json_extract(sync_receipt,'$.status') IN ('conflict','rejected') "
-                                       "ORDER BY sequence LIMIT 1",
-                                       scope, kind, id));
-    TRY_LET(const bool refused, row.step());
-    if (!refused) return Json();
-    TRY_LET(std::string code, row.text(0));
+    TRY_LET(auto code,
+            connection.row<std::string>("SELECT json_extract(sync_receipt,'$.code') FROM local_outbox "
+                                        "WHERE scope=? AND entity_kind=? AND entity_id=? AND sync_retired=0 "
+                                        "AND json_extract(sync_receipt,'$.status') IN ('conflict','rejected') "
+                                        "ORDER BY sequence LIMIT 1",
+                                        scope, kind, id));
     return Json(std::move(code));
 }
 
@@ -148,19 +134,19 @@ Result<Json> study_state(sql::Connection& connection, std::int64_t scope, const 
         return answer;
     }
 
-    TRY_LET(auto progress_entries, rows(connection,
-                                        "SELECT entry FROM local_learning_read_records WHERE scope=?1 AND deck_id=?2 "
-                                        "AND kind='route_progress' AND json_extract(entry,'$.data.routeId')=?3",
-                                        scope, deck, route));
+    TRY_LET(auto progress_entries,
+            connection.rows<Json>("SELECT entry FROM local_learning_read_records WHERE scope=?1 AND deck_id=?2 "
+                                  "AND kind='route_progress' AND json_extract(entry,'$.data.routeId')=?3",
+                                  scope, deck, route));
     const Json progress = first_of(std::move(progress_entries))["data"];
     // The run that is under way, else the finished one opened last.
     TRY_LET(auto runs,
-            rows(connection,
-                 "SELECT entry FROM local_learning_read_records WHERE scope=?1 AND deck_id=?2 AND kind='study_run' "
-                 "AND json_extract(entry,'$.data.routeId')=?3 AND (id=?4 OR (?4 IS NULL AND ?5 IS NOT NULL "
-                 "AND json_extract(entry,'$.data.status')='completed')) "
-                 "ORDER BY json_extract(entry,'$.data.lastOpenedAt') DESC,id DESC LIMIT 1",
-                 scope, deck, route, text_or_null(progress["activeRunId"]), text_or_null(progress["completedAt"])));
+            connection.rows<Json>(
+                "SELECT entry FROM local_learning_read_records WHERE scope=?1 AND deck_id=?2 AND kind='study_run' "
+                "AND json_extract(entry,'$.data.routeId')=?3 AND (id=?4 OR (?4 IS NULL AND ?5 IS NOT NULL "
+                "AND json_extract(entry,'$.data.status')='completed')) "
+                "ORDER BY json_extract(entry,'$.data.lastOpenedAt') DESC,id DESC LIMIT 1",
+                scope, deck, route, text_or_null(progress["activeRunId"]), text_or_null(progress["completedAt"])));
     const Json entry = first_of(std::move(runs));
     return Json{{"deckId", deck},
                 {"workRevision", 0},

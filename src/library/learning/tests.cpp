@@ -15,13 +15,7 @@ Result<std::optional<ServerRecord>> server_record(sql::Connection& connection, s
     static const std::string statement =
         "SELECT deck_id,entry FROM local_learning_read_records WHERE scope=?1 AND kind=?2 AND id=?3 AND deck_id IN (" +
         learning_decks + ")";
-    TRY_LET(auto row, connection.query(statement, scope, kind, id));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    TRY_LET(std::string deck, row.text(0));
-    TRY_LET(const std::string text, row.text(1));
-    TRY_LET(Json entry, Json::parse(text));
-    return ServerRecord{std::move(deck), std::move(entry)};
+    return connection.row<ServerRecord>(statement, scope, kind, id);
 }
 
 // Of the tests running on a route the one started last. A test that a later start replaced no longer runs, and
@@ -177,13 +171,11 @@ Result<Json> test_state(sql::Connection& connection, std::int64_t scope, const s
 
     Json answer{{"utc", utc}, {"problem", problem}};
     std::string deck;
-    TRY_LET(auto work, connection.query(work_statement, scope, id));
-    TRY_LET(const bool has_work, work.step());
-    if (has_work) {
-        TRY_LET(deck, work.text(0));
-        TRY_LET(const std::int64_t revision, work.integer(1));
-        TRY_LET(const std::string text, work.text(2));
-        TRY_LET(const auto server_revision, work.optional_integer(3));
+    TRY_LET(const auto work, connection.row<std::string, std::int64_t, std::string, std::optional<std::int64_t>>(
+                                 work_statement, scope, id));
+    if (work) {
+        const auto& [work_deck, revision, text, server_revision] = *work;
+        deck = work_deck;
         TRY_LET(const bool covered, selection_covers_work(connection, scope, deck, "test", text));
         if (!covered) return std::unexpected(LibraryError::Forbidden);
         TRY_LET(Json test, Json::parse(text));

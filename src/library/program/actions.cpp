@@ -123,17 +123,13 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const Conte
 
 Result<Json> receipt(sql::Connection& connection, std::int64_t scope, const std::string& id,
                      const std::string& operation) {
-    TRY_LET(auto row, connection.query("SELECT sync_receipt,last_sync_problem FROM local_outbox WHERE scope=?"
-                                       " AND entity_kind='program_learning' AND entity_id=? AND operation_id=?",
-                                       scope, id, operation));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::unexpected(LibraryError::Missing);
-    TRY_LET(const auto answer, row.optional_text(0));
-    if (answer) {
-        TRY_LET(Json value, Json::parse(*answer));
-        return value;
-    }
-    TRY_LET(const auto problem, row.optional_text(1));
+    TRY_LET(auto row, connection.row<Json, std::optional<std::string>>(
+                          "SELECT sync_receipt,last_sync_problem FROM local_outbox WHERE scope=?"
+                          " AND entity_kind='program_learning' AND entity_id=? AND operation_id=?",
+                          scope, id, operation));
+    if (!row) return std::unexpected(LibraryError::Missing);
+    auto& [answer, problem] = *row;
+    if (!answer.is_null()) return std::move(answer);
     return Json{{"code", problem}, {"status", "pending"}};
 }
 

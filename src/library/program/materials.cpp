@@ -7,22 +7,18 @@ namespace library::program {
 
 Result<Materials> downloaded(sql::Connection& connection, std::int64_t scope, const std::string& id,
                              Unusable unusable) {
-    TRY_LET(auto row,
-            connection.query("SELECT p.snapshot,d.checksum,(" USABLE_PROGRAM_ROOT ") AS usable"
-                             " FROM local_program_materials p"
-                             " JOIN local_deck_downloads d ON d.scope=p.scope AND d.deck_id=p.participation_id"
-                             " WHERE p.scope=? AND p.participation_id=? AND d.root_kind='program'"
-                             " AND (d.state IN ('queued','checking','ready') OR usable)"
-                             " AND d.verified_cursor IS NOT NULL AND NOT EXISTS("
-                             "SELECT 1 FROM local_download_access a WHERE a.scope=d.scope AND a.deck_id=d.deck_id)",
-                             scope, id));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::unexpected(LibraryError::Missing);
-    TRY_LET(const std::int64_t usable, row.integer(2));
+    TRY_LET(auto program, connection.row<Json, std::string, bool>(
+                              "SELECT p.snapshot,d.checksum,(" USABLE_PROGRAM_ROOT ") AS usable"
+                              " FROM local_program_materials p"
+                              " JOIN local_deck_downloads d ON d.scope=p.scope AND d.deck_id=p.participation_id"
+                              " WHERE p.scope=? AND p.participation_id=? AND d.root_kind='program'"
+                              " AND (d.state IN ('queued','checking','ready') OR usable)"
+                              " AND d.verified_cursor IS NOT NULL AND NOT EXISTS("
+                              "SELECT 1 FROM local_download_access a WHERE a.scope=d.scope AND a.deck_id=d.deck_id)",
+                              scope, id));
+    if (!program) return std::unexpected(LibraryError::Missing);
+    auto& [snapshot, checksum, usable] = *program;
     if (!usable && unusable == Unusable::Refused) return std::unexpected(LibraryError::ProgramRefreshing);
-    TRY_LET(const std::string_view text, row.view(0));
-    TRY_LET(Json snapshot, Json::parse(text));
-    TRY_LET(std::string checksum, row.text(1));
     return Materials{std::move(snapshot), std::move(checksum)};
 }
 

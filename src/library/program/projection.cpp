@@ -152,54 +152,47 @@ struct Applied {
 
 Result<std::optional<Applied>> newest_applied(sql::Connection& connection, std::int64_t scope, const std::string& id,
                                               const std::string& checksum) {
-    TRY_LET(auto row, connection.query("SELECT sequence,json_extract(sync_receipt,'$.program') FROM local_outbox"
-                                       " WHERE scope=? AND entity_kind='program_learning' AND entity_id=?"
-                                       " AND sync_retired=0 AND json_extract(receipt,'$.checksum')=?"
-                                       " AND json_extract(sync_receipt,'$.status')='applied'"
-                                       " ORDER BY sequence DESC LIMIT 1",
-                                       scope, id, checksum));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    TRY_LET(const std::int64_t sequence, row.integer(0));
-    TRY_LET(const std::string_view text, row.view(1));
-    TRY_LET(Json program, Json::parse(text));
-    return Applied{sequence, std::move(program)};
+    return connection.row<Applied>("SELECT sequence,json_extract(sync_receipt,'$.program') FROM local_outbox"
+                                   " WHERE scope=? AND entity_kind='program_learning' AND entity_id=?"
+                                   " AND sync_retired=0 AND json_extract(receipt,'$.checksum')=?"
+                                   " AND json_extract(sync_receipt,'$.status')='applied'"
+                                   " ORDER BY sequence DESC LIMIT 1",
+                                   scope, id, checksum);
 }
+
+struct Queued {
+    std::int64_t sequence = 0;
+    std::string action;
+    Json payload;
+    Json receipt;
+    Json refusal;
+    std::optional<std::string> held_back;
+};
 
 Result<void> replay_pending(sql::Connection& connection, std::int64_t scope, const std::string& id, Json& view) {
     std::int64_t pending = 0;
     std::int64_t revision = 0;
     Json problem;
     Replay replay(view);
-    TRY_LET(auto row,
-            connection.query("SELECT sequence,action,payload,receipt,sync_receipt,last_sync_problem FROM local_outbox"
-                             " WHERE scope=? AND entity_kind='program_learning' AND entity_id=? AND sync_retired=0"
-                             " AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied' ORDER BY sequence",
-                             scope, id));
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) break;
-        TRY_LET(revision, row.integer(0));
-        Action action;
-        TRY_LET(action.name, row.text(1));
-        TRY_LET(const std::string_view payload, row.view(2));
-        TRY_LET(action.payload, Json::parse(payload));
-        TRY_LET(const std::string_view receipt, row.view(3));
-        TRY_LET(action.receipt, Json::parse(receipt));
-        TRY_LET(const auto refusal, row.optional_text(4));
-        if (refusal) {
-            TRY_LET(const Json answer, Json::parse(*refusal));
-            if (answer["code"].is_string()) problem = answer["code"];
+    TRY_LET(const auto queue,
+            connection.rows<Queued>(
+                "SELECT sequence,action,payload,receipt,sync_receipt,last_sync_problem FROM local_outbox"
+                " WHERE scope=? AND entity_kind='program_learning' AND entity_id=? AND sync_retired=0"
+                " AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied' ORDER BY sequence",
+                scope, id));
+    for (const Queued& next : queue) {
+        revision = next.sequence;
+        if (!next.refusal.is_null()) {
+            if (next.refusal["code"].is_string()) problem = next.refusal["code"];
             break;
         }
         ++pending;
-        if (action.name == "retry_final_ai") view.set("pendingFinalAiRetry", true);
-        TRY_LET(const auto held_back, row.optional_text(5));
-        if (held_back) {
-            problem = *held_back;
+        if (next.action == "retry_final_ai") view.set("pendingFinalAiRetry", true);
+        if (next.held_back) {
+            problem = *next.held_back;
             break;
         }
-        TRY_LET(const char* reason, replay.apply(action));
+        TRY_LET(const char* reason, replay.apply({next.action, next.payload, next.receipt}));
         if (reason) {
             problem = reason;
             break;

@@ -29,31 +29,29 @@ Result<std::string> iso_time(const Step& step) {
 // The version of a card that the AI is to look at. A change of the card that is still on its way to the server must
 // arrive there first, and the payload names it.
 Result<std::optional<std::int64_t>> bind_card(Step& step, const std::string& card) {
-    TRY_LET(auto row,
-            step.connection.query(
+    struct Saved {
+        std::optional<std::int64_t> version;
+        std::optional<std::int64_t> sequence;  // of its newest change, if that is queued
+        std::optional<std::string> operation;
+        Json receipt;
+    };
+    TRY_LET(const auto saved,
+            step.connection.row<Saved>(
                 "SELECT json_extract(c.bundle,'$.contentVersion'),o.sequence,o.operation_id,o.sync_receipt"
                 " FROM local_cards c LEFT JOIN local_outbox o ON o.sequence=("
                 "SELECT max(sequence) FROM local_outbox WHERE scope=c.scope AND entity_kind='card' AND entity_id=c.id"
                 " AND local_revision=c.local_revision AND action IN ('create','update') AND sync_retired=0"
                 " AND json_extract(payload,'$.programParticipationId')=?3) WHERE c.scope=?1 AND c.id=?2",
                 step.scope, card, step.program));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    TRY_LET(const auto version, row.optional_integer(0));
-    TRY_LET(const auto sequence, row.optional_integer(1));
+    if (!saved) return std::nullopt;
+    const auto& [version, sequence, operation, receipt] = *saved;
     if (!sequence) return version;
-    TRY_LET(const std::string operation, row.text(2));
-    TRY_LET(const auto answer, row.optional_text(3));
-    Json receipt;
-    if (answer) {
-        TRY_LET(receipt, Json::parse(*answer));
-    }
     if (receipt["status"].text() == "applied") {
         const auto known = receipt["contentVersion"].integer();
         return known ? known : version;
     }
     step.after.push_back(*sequence);
-    TRY(set(step.payload, {"aiCardWrites", card}, operation));
+    TRY(set(step.payload, {"aiCardWrites", card}, *operation));
     return version;
 }
 

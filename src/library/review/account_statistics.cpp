@@ -6,7 +6,7 @@
 
 #include "base/json_parts.h"
 #include "library/review/internal.h"
-#include "library/rows.h"
+#include "library/written_list.h"
 
 namespace library::review {
 namespace {

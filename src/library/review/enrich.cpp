@@ -4,7 +4,7 @@
 
 #include "base/json_parts.h"
 #include "library/review/internal.h"
-#include "library/rows.h"
+#include "library/written_list.h"
 
 // A library has tens of thousands of items with a hundred thousand answers, and all of it goes to the interface as it
 // is. So the stored texts are put together, not read into values.

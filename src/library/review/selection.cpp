@@ -8,7 +8,6 @@
 #include "library/learning/internal.h"
 #include "library/program/projection.h"
 #include "library/review/internal.h"
-#include "library/rows.h"
 #include "library/visibility.h"
 #include "store/fingerprint.h"
 
@@ -67,14 +66,13 @@ Result<std::optional<Items>> resume_installation(sql::Connection& connection, st
     Items items;
     for (const Json& candidate : *candidates.items()) {
         if ((item && candidate["id"] != Json(*item)) || !candidate["_clientKey"].is_string()) continue;
-        TRY_LET(auto row,
-                connection.query(carried_card, scope, text(candidate["cardId"]), text(candidate["sourceDeckId"]),
-                                 text(candidate["_clientKey"]), text(candidate["prompt"]), text(candidate["answer"]),
-                                 candidate["context"].dump(), text(candidate["deckId"])));
-        TRY_LET(const bool holds, row.step());
-        if (!holds) continue;
-        TRY_LET(const std::int64_t card_save, row.integer(0));
-        TRY_LET(const std::int64_t opened, row.integer(1));
+        TRY_LET(const auto found,
+                connection.row<std::int64_t, std::int64_t>(
+                    carried_card, scope, text(candidate["cardId"]), text(candidate["sourceDeckId"]),
+                    text(candidate["_clientKey"]), text(candidate["prompt"]), text(candidate["answer"]),
+                    candidate["context"].dump(), text(candidate["deckId"])));
+        if (!found) continue;
+        const auto& [card_save, opened] = *found;
         Json kept = candidate;
         kept.set("_cardSequence", card_save);
         kept.set("studySequence", opened);
@@ -96,7 +94,7 @@ Result<std::string> reviewed_decks(sql::Connection& connection, std::int64_t sco
         "AND (?2 IS NOT NULL OR ?4 IS NULL OR EXISTS("
         "SELECT 1 FROM local_cards c WHERE c.scope=?1 AND c.id=?4 AND c.deck_id=d.deck_id) "
         "OR EXISTS(SELECT 1 FROM local_card_refs r WHERE r.scope=?1 AND r.deck_id=d.deck_id AND r.card_id=?4))";
-    TRY_LET(const auto decks, rows(connection, statement, scope, query.deck_id, query.route_id, query.card_id));
+    TRY_LET(const auto decks, connection.rows<Json>(statement, scope, query.deck_id, query.route_id, query.card_id));
     if (purpose == Purpose::Queue && decks.empty()) return std::unexpected(LibraryError::ReviewDownload);
 
     Json ids = Json::array();
@@ -167,14 +165,7 @@ Result<Items> select_records(sql::Connection& connection, std::int64_t scope, co
         "AND o.entity_id=c.id AND o.sync_retired=0 AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied')"
         ") WHERE newest=1 AND (coalesce(json_extract(entry,'$.data.eligible'),1)=1 OR study_sequence IS NOT NULL) "
         "ORDER BY id";
-    TRY_LET(auto row, connection.query(statement, scope, decks, query.card_id, item, query.route_id));
-    Items items;
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) return items;
-        TRY_LET(std::string candidate, row.text(0));
-        items.push_back(std::move(candidate));
-    }
+    return connection.rows<std::string>(statement, scope, decks, query.card_id, item, query.route_id);
 }
 
 constexpr std::string_view whole_card = R"({"kind":"card"})";  // what an item asks about unless it says otherwise
@@ -329,42 +320,33 @@ static Result<Items> select_program(sql::Connection& connection, std::int64_t sc
         return std::unexpected(LibraryError::ReviewUpgrade);
     }
     const Json& cycle = program["route"]["cycle"]["id"];
-    TRY_LET(auto row,
-            connection.query(
-                "SELECT json_object('answer',json_extract(item.value,'$.answer'),'cardId',c.id,'cardTitle',c.title,"
-                "'context',json(coalesce(json_extract(item.value,'$.context'),'{\"kind\":\"card\"}')),"
-                "'deckId',c.deck_id,'deckTitle',d.title,'history',json((SELECT json_group_array("
-                "json(json_extract(e.value,'$.data'))) FROM json_each(?3,'$.entries') e"
-                " WHERE json_extract(e.value,'$.kind')='review_event'"
-                " AND json_extract(e.value,'$.data.recallItemId')=json_extract(s.value,'$.id'))),"
-                "'id',json_extract(s.value,'$.id'),'programQueueCycleId',?5,"
-                "'prompt',json_extract(item.value,'$.prompt'),"
-                "'recallRevision',json_extract(s.value,'$.data.recallRevision'),'sourceDeckId',c.deck_id,"
-                "'state',json_extract(s.value,'$.data.state')) FROM json_each(?3,'$.entries') s"
-                " JOIN local_cards c ON c.scope=?1 AND c.id=json_extract(s.value,'$.data.cardId')"
-                " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
-                " JOIN local_download_members m ON m.scope=c.scope AND m.deck_id=?2 AND m.kind='card'"
-                " AND m.entity_id=c.id"
-                " JOIN json_each(c.recall_items) item"
-                " ON coalesce(json_extract(item.value,'$.serverId'),json_extract(item.value,'$.id'))="
-                "json_extract(s.value,'$.id')"
-                " WHERE json_extract(s.value,'$.kind')='review_state'"
-                " AND (?4 IS NULL OR json_extract(s.value,'$.id')=?4)"
-                " AND c.deck_id=json_extract(s.value,'$.data.sourceDeckId')"
-                " AND c.canonical_editor_revision=json_extract(s.value,'$.data.editorRevision')"
-                " AND NOT " CARD_WITHDRAWN " AND NOT " CARD_DELETED
-                " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card'"
-                " AND o.entity_id=c.id AND o.sync_retired=0"
-                " AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied') ORDER BY s.key",
-                scope, participation, queue.dump(), item,
-                cycle.is_string() ? std::optional(*cycle.string()) : std::nullopt));
-    Items items;
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) return items;
-        TRY_LET(std::string text, row.text(0));
-        items.push_back(std::move(text));
-    }
+    return connection.rows<std::string>(
+        "SELECT json_object('answer',json_extract(item.value,'$.answer'),'cardId',c.id,'cardTitle',c.title,"
+        "'context',json(coalesce(json_extract(item.value,'$.context'),'{\"kind\":\"card\"}')),"
+        "'deckId',c.deck_id,'deckTitle',d.title,'history',json((SELECT json_group_array("
+        "json(json_extract(e.value,'$.data'))) FROM json_each(?3,'$.entries') e"
+        " WHERE json_extract(e.value,'$.kind')='review_event'"
+        " AND json_extract(e.value,'$.data.recallItemId')=json_extract(s.value,'$.id'))),"
+        "'id',json_extract(s.value,'$.id'),'programQueueCycleId',?5,"
+        "'prompt',json_extract(item.value,'$.prompt'),"
+        "'recallRevision',json_extract(s.value,'$.data.recallRevision'),'sourceDeckId',c.deck_id,"
+        "'state',json_extract(s.value,'$.data.state')) FROM json_each(?3,'$.entries') s"
+        " JOIN local_cards c ON c.scope=?1 AND c.id=json_extract(s.value,'$.data.cardId')"
+        " JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id"
+        " JOIN local_download_members m ON m.scope=c.scope AND m.deck_id=?2 AND m.kind='card'"
+        " AND m.entity_id=c.id"
+        " JOIN json_each(c.recall_items) item"
+        " ON coalesce(json_extract(item.value,'$.serverId'),json_extract(item.value,'$.id'))="
+        "json_extract(s.value,'$.id')"
+        " WHERE json_extract(s.value,'$.kind')='review_state'"
+        " AND (?4 IS NULL OR json_extract(s.value,'$.id')=?4)"
+        " AND c.deck_id=json_extract(s.value,'$.data.sourceDeckId')"
+        " AND c.canonical_editor_revision=json_extract(s.value,'$.data.editorRevision')"
+        " AND NOT " CARD_WITHDRAWN " AND NOT " CARD_DELETED
+        " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card'"
+        " AND o.entity_id=c.id AND o.sync_retired=0"
+        " AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied') ORDER BY s.key",
+        scope, participation, queue.dump(), item, cycle.is_string() ? std::optional(*cycle.string()) : std::nullopt);
 }
 
 Result<Items> select(sql::Connection& connection, std::int64_t scope, const Query& query,

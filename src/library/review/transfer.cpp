@@ -1,13 +1,13 @@
 #include "library/review.h"
-#include "library/rows.h"
+#include "library/written_list.h"
 
 namespace library::review {
 
 Result<void> transfer_installation_sessions(sql::Connection& connection, std::int64_t from, std::int64_t to) {
-    TRY_LET(const auto sessions,
-            rows(connection,
-                 "SELECT json_object('key',session_key,'id',session_id) FROM local_review_sessions WHERE scope=?",
-                 from));
+    TRY_LET(
+        const auto sessions,
+        connection.rows<Json>(
+            "SELECT json_object('key',session_key,'id',session_id) FROM local_review_sessions WHERE scope=?", from));
     for (const Json& session : sessions) {
         const std::string_view key = session["key"].text();
         TRY_LET(const Json parsed, Json::parse(key));

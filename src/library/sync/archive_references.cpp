@@ -8,7 +8,6 @@
 #include "base/identifier.h"
 #include "base/text.h"
 #include "library/learning/archive_map.h"
-#include "library/rows.h"
 #include "library/sync/equivalence.h"
 #include "library/sync/records.h"
 
@@ -19,36 +18,22 @@ namespace {
 struct PendingEdit {
     std::int64_t sequence = 0;
     Json payload;
-    std::set<std::string, std::less<>> blocked_cards;
+    Json blocked_cards;
 };
 
 // Earlier unsent edits of the selection that wait for cards of duplicate decks.
 Result<std::vector<PendingEdit>> blocked_edits(sql::Connection& connection, std::int64_t scope,
                                                const std::string& deck_id, std::int64_t sequence) {
-    TRY_LET(auto rows,
-            connection.query(
-                "WITH duplicates AS (SELECT entity_id FROM local_outbox WHERE scope=?1 AND " ALREADY_INSTALLED ")"
-                " SELECT o.sequence, o.payload, json_group_array(c.entity_id) FROM local_outbox o"
-                " JOIN local_outbox_dependencies dependency ON dependency.sequence=o.sequence"
-                " JOIN local_outbox c ON c.sequence=dependency.depends_on AND c.scope=o.scope AND c.entity_kind='card'"
-                " JOIN duplicates d ON d.entity_id=json_extract(c.payload,'$.bundle.deckId')"
-                " WHERE o.scope=?1 AND o.entity_kind='deck' AND o.entity_id=?2 AND o.sequence<?3"
-                " AND o.action IN ('create','membership') AND o.sync_retired=0 AND o.frozen_envelope IS NULL"
-                " AND o.sync_receipt IS NULL GROUP BY o.sequence",
-                scope, deck_id, sequence));
-    std::vector<PendingEdit> edits;
-    while (true) {
-        TRY_LET(const bool row, rows.step());
-        if (!row) return edits;
-        PendingEdit edit;
-        TRY_LET(edit.sequence, rows.integer(0));
-        TRY_LET(const std::string payload, rows.text(1));
-        TRY_LET(edit.payload, Json::parse(payload));
-        TRY_LET(const std::string cards, rows.text(2));
-        TRY_LET(const Json blocked, Json::parse(cards));
-        for (const Json& card : *blocked.items()) edit.blocked_cards.emplace(card.text());
-        edits.push_back(std::move(edit));
-    }
+    return connection.rows<PendingEdit>(
+        "WITH duplicates AS (SELECT entity_id FROM local_outbox WHERE scope=?1 AND " ALREADY_INSTALLED ")"
+        " SELECT o.sequence, o.payload, json_group_array(c.entity_id) FROM local_outbox o"
+        " JOIN local_outbox_dependencies dependency ON dependency.sequence=o.sequence"
+        " JOIN local_outbox c ON c.sequence=dependency.depends_on AND c.scope=o.scope AND c.entity_kind='card'"
+        " JOIN duplicates d ON d.entity_id=json_extract(c.payload,'$.bundle.deckId')"
+        " WHERE o.scope=?1 AND o.entity_kind='deck' AND o.entity_id=?2 AND o.sequence<?3"
+        " AND o.action IN ('create','membership') AND o.sync_retired=0 AND o.frozen_envelope IS NULL"
+        " AND o.sync_receipt IS NULL GROUP BY o.sequence",
+        scope, deck_id, sequence);
 }
 
 using archive_learning::CardMap;
@@ -95,16 +80,16 @@ Result<CardMap> map_cards(sql::Transaction& transaction, std::int64_t scope, con
         }
     }
     TRY_LET(const auto cards,
-            rows(transaction.connection(),
-                 "SELECT json_object('id',c.id,'key',c.card_key,'payload',json(o.payload)) FROM local_cards c"
-                 " JOIN local_outbox o ON o.sequence=(SELECT max(latest.sequence) FROM local_outbox latest"
-                 " WHERE latest.scope=c.scope AND latest.entity_kind='card' AND latest.entity_id=c.id"
-                 " AND latest.sync_retired=0)"
-                 " WHERE c.scope=? AND c.deck_id=? AND o.action IN ('create','update')"
-                 " AND EXISTS(SELECT 1 FROM local_outbox first WHERE first.scope=c.scope AND first.entity_kind='card'"
-                 " AND first.entity_id=c.id AND first.action='create'"
-                 " AND json_extract(first.payload,'$.archiveKey')=c.card_key)",
-                 scope, local_deck));
+            transaction->rows<Json>(
+                "SELECT json_object('id',c.id,'key',c.card_key,'payload',json(o.payload)) FROM local_cards c"
+                " JOIN local_outbox o ON o.sequence=(SELECT max(latest.sequence) FROM local_outbox latest"
+                " WHERE latest.scope=c.scope AND latest.entity_kind='card' AND latest.entity_id=c.id"
+                " AND latest.sync_retired=0)"
+                " WHERE c.scope=? AND c.deck_id=? AND o.action IN ('create','update')"
+                " AND EXISTS(SELECT 1 FROM local_outbox first WHERE first.scope=c.scope AND first.entity_kind='card'"
+                " AND first.entity_id=c.id AND first.action='create'"
+                " AND json_extract(first.payload,'$.archiveKey')=c.card_key)",
+                scope, local_deck));
     CardMap mapped;
     for (const Json& card : cards) {
         const auto server = by_key.find(card["key"].text());
@@ -144,13 +129,13 @@ std::vector<std::string> remap_ids(Json::Array& ids, const CardMap& cards) {
 // Selections that were not sent yet name the server's cards instead.
 Result<void> remap_selections(sql::Transaction& transaction, std::int64_t scope, const CardMap& cards) {
     TRY_LET(auto pending,
-            rows(transaction.connection(),
-                 "SELECT json_object('sequence',o.sequence,'deckId',o.entity_id,'payload',json(o.payload))"
-                 " FROM local_outbox o JOIN local_decks d ON d.scope=o.scope AND d.id=o.entity_id"
-                 " AND d.kind='selection' WHERE o.scope=? AND o.entity_kind='deck'"
-                 " AND o.action IN ('create','membership') AND o.sync_retired=0 AND o.frozen_envelope IS NULL"
-                 " AND o.sync_receipt IS NULL ORDER BY o.sequence",
-                 scope));
+            transaction->rows<Json>(
+                "SELECT json_object('sequence',o.sequence,'deckId',o.entity_id,'payload',json(o.payload))"
+                " FROM local_outbox o JOIN local_decks d ON d.scope=o.scope AND d.id=o.entity_id"
+                " AND d.kind='selection' WHERE o.scope=? AND o.entity_kind='deck'"
+                " AND o.action IN ('create','membership') AND o.sync_retired=0 AND o.frozen_envelope IS NULL"
+                " AND o.sync_receipt IS NULL ORDER BY o.sequence",
+                scope));
     std::set<std::string> selections;
     for (const Json& edit : pending) {
         Json payload = edit["payload"];
@@ -165,10 +150,9 @@ Result<void> remap_selections(sql::Transaction& transaction, std::int64_t scope,
         selections.emplace(edit["deckId"].text());
     }
     for (const std::string& selection : selections) {
-        TRY_LET(Json::Array members, rows(transaction.connection(),
-                                          "SELECT json_quote(card_id) FROM local_card_refs"
-                                          " WHERE scope=? AND deck_id=? ORDER BY position",
-                                          scope, selection));
+        TRY_LET(Json::Array members, transaction->rows<Json>("SELECT json_quote(card_id) FROM local_card_refs"
+                                                             " WHERE scope=? AND deck_id=? ORDER BY position",
+                                                             scope, selection));
         if (remap_ids(members, cards).empty()) continue;
         TRY(transaction->run("DELETE FROM local_card_refs WHERE scope=? AND deck_id=?", scope, selection));
         for (std::size_t i = 0; i < members.size(); ++i) {
@@ -193,12 +177,12 @@ bool holds_archive(const std::vector<Json>& upserts, std::string_view server_dec
 }  // namespace
 
 Result<void> reconcile(sql::Transaction& transaction, std::int64_t scope, const std::vector<Json>& entries) {
-    TRY_LET(const auto duplicates, rows(transaction.connection(),
-                                        "SELECT json_object('sequence',sequence,'id',entity_id,"
-                                        "'canonical',json_extract(sync_receipt,'$.installedDeck.id'),"
-                                        "'payload',json(payload)) FROM local_outbox"
-                                        " WHERE scope=? AND " ALREADY_INSTALLED,
-                                        scope));
+    TRY_LET(const auto duplicates,
+            transaction->rows<Json>("SELECT json_object('sequence',sequence,'id',entity_id,"
+                                    "'canonical',json_extract(sync_receipt,'$.installedDeck.id'),"
+                                    "'payload',json(payload)) FROM local_outbox"
+                                    " WHERE scope=? AND " ALREADY_INSTALLED,
+                                    scope));
     if (duplicates.empty()) return {};
     std::vector<Json> upserts;
     std::ranges::copy_if(entries, std::back_inserter(upserts), [](const Json& record) {
@@ -223,16 +207,18 @@ Result<void> repair_selection(sql::Transaction& transaction, std::int64_t scope,
                               std::int64_t sequence, const Json& card_ids) {
     TRY_LET(auto edits, blocked_edits(transaction.connection(), scope, deck_id, sequence));
     for (PendingEdit& edit : edits) {
+        std::set<std::string_view> blocked;
+        for (const Json& card : *edit.blocked_cards.items()) blocked.insert(card.text());
         if (const Json::Array* requested = card_ids.items()) {
-            for (const Json& card : *requested) edit.blocked_cards.erase(std::string(card.text()));
+            for (const Json& card : *requested) blocked.erase(card.text());
         }
         Json members = edit.payload["cardIds"];
-        if (edit.blocked_cards.empty() || !members.items()) continue;
+        if (blocked.empty() || !members.items()) continue;
 
-        std::erase_if(*members.items(), [&](const Json& card) { return edit.blocked_cards.contains(card.text()); });
+        std::erase_if(*members.items(), [&](const Json& card) { return blocked.contains(card.text()); });
         edit.payload.set("cardIds", std::move(members));
         TRY(transaction->run("UPDATE local_outbox SET payload=? WHERE sequence=?", edit.payload.dump(), edit.sequence));
-        for (const std::string& card : edit.blocked_cards) {
+        for (const std::string_view card : blocked) {
             TRY(remove_card_dependency(transaction, scope, edit.sequence, card));
         }
     }

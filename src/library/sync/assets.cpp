@@ -4,7 +4,6 @@
 #include "base/identifier.h"
 #include "library/assets.h"
 #include "library/card_projection.h"
-#include "library/rows.h"
 #include "library/visibility.h"
 
 namespace library::sync {
@@ -37,17 +36,16 @@ Result<void> remember_asset(sql::Transaction& transaction, std::int64_t scope, c
 }
 
 Result<Json> pending_assets(sql::Connection& connection, std::int64_t scope, const std::optional<std::string>& card) {
-    TRY_LET(auto images,
-            rows(connection,
-                 "SELECT json_object('assetId',a.id,'bytesHash',a.bytes_hash,'mimeType',a.mime_type,"
-                 "'byteCount',a.byte_count) FROM local_sync_pending_assets p"
-                 " JOIN local_assets a ON a.scope=p.scope AND a.id=p.asset_id"
-                 " WHERE p.scope=?1 AND EXISTS(SELECT 1 FROM local_card_assets r"
-                 " JOIN local_cards c ON c.scope=r.scope AND c.id=r.card_id"
-                 " WHERE r.scope=p.scope AND r.asset_id=p.asset_id AND " CARD_ACCESSIBLE
-                 " AND (r.card_id=?2 OR (?2 IS NULL AND EXISTS(SELECT 1 FROM local_sync_asset_mappings m"
-                 " WHERE m.scope=r.scope AND m.card_id=r.card_id AND m.canonical_id=a.id)))) ORDER BY a.id",
-                 scope, card));
+    TRY_LET(auto images, connection.rows<Json>(
+                             "SELECT json_object('assetId',a.id,'bytesHash',a.bytes_hash,'mimeType',a.mime_type,"
+                             "'byteCount',a.byte_count) FROM local_sync_pending_assets p"
+                             " JOIN local_assets a ON a.scope=p.scope AND a.id=p.asset_id"
+                             " WHERE p.scope=?1 AND EXISTS(SELECT 1 FROM local_card_assets r"
+                             " JOIN local_cards c ON c.scope=r.scope AND c.id=r.card_id"
+                             " WHERE r.scope=p.scope AND r.asset_id=p.asset_id AND " CARD_ACCESSIBLE
+                             " AND (r.card_id=?2 OR (?2 IS NULL AND EXISTS(SELECT 1 FROM local_sync_asset_mappings m"
+                             " WHERE m.scope=r.scope AND m.card_id=r.card_id AND m.canonical_id=a.id)))) ORDER BY a.id",
+                             scope, card));
     return Json(std::move(images));
 }
 

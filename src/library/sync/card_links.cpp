@@ -20,50 +20,38 @@ struct Target {
 };
 
 Result<std::optional<Target>> target(sql::Connection& connection, std::int64_t scope, const std::string& card) {
-    TRY_LET(
-        auto row,
-        connection.query(
-            "SELECT c.deck_id,"
-            "NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card' AND o.entity_id=c.id"
-            " AND o.action='create' AND o.sync_retired=0"
-            " AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied'),"
-            "EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.sync_retired=0 AND o.action='create'"
-            " AND ((o.entity_kind='deck' AND o.entity_id=c.deck_id"
-            " AND json_extract(o.sync_receipt,'$.code')='deck_archive_already_installed'"
-            " AND o.last_sync_problem='archive_snapshot_checked')"
-            " OR (o.entity_kind='card' AND o.entity_id=c.id"
-            " AND json_extract(o.sync_receipt,'$.status') IN ('conflict','rejected'))))"
-            " OR d.installer_digest IS NOT NULL"
-            " OR EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=c.scope AND a.deck_id=c.deck_id)"
-            " OR EXISTS(SELECT 1 FROM local_download_only o WHERE o.scope=c.scope"
-            " AND ((o.kind='deck' AND o.entity_id=c.deck_id) OR (o.kind='card' AND o.entity_id=c.id)))"
-            " OR EXISTS(SELECT 1 FROM local_sync_card_tombstones t WHERE t.scope=c.scope AND t.card_id=c.id),"
-            "(SELECT replacement.id FROM local_archive_learning_maps m"
-            " JOIN json_each(m.bindings,'$.cards') mapping ON mapping.key=c.id"
-            " JOIN json_each(m.bindings,'$.linkCardRevisions') evidence ON evidence.key=c.id"
-            " JOIN local_cards replacement ON replacement.scope=c.scope AND replacement.id=mapping.value"
-            " JOIN local_decks replacement_deck ON replacement_deck.scope=c.scope"
-            " AND replacement_deck.id=replacement.deck_id"
-            " WHERE m.scope=c.scope AND m.deck_id=c.deck_id"
-            " AND c.local_revision=json_extract(evidence.value,'$[0]')"
-            " AND replacement.local_revision=json_extract(evidence.value,'$[1]')"
-            " AND replacement_deck.installer_digest IS NULL"
-            " AND NOT EXISTS(SELECT 1 FROM local_material_access a"
-            " WHERE a.scope=c.scope AND a.deck_id=replacement.deck_id)"
-            " AND NOT EXISTS(SELECT 1 FROM local_sync_card_tombstones t"
-            " WHERE t.scope=c.scope AND t.card_id=replacement.id))"
-            " FROM local_cards c JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id WHERE c.scope=? AND c.id=?",
-            scope, card));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    Target target;
-    TRY_LET(target.deck, row.text(0));
-    TRY_LET(const std::int64_t created, row.integer(1));
-    TRY_LET(const std::int64_t blocked, row.integer(2));
-    TRY_LET(target.replacement, row.optional_text(3));
-    target.created = created != 0;
-    target.blocked = blocked != 0;
-    return target;
+    return connection.row<Target>(
+        "SELECT c.deck_id,"
+        "NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card' AND o.entity_id=c.id"
+        " AND o.action='create' AND o.sync_retired=0"
+        " AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied'),"
+        "EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.sync_retired=0 AND o.action='create'"
+        " AND ((o.entity_kind='deck' AND o.entity_id=c.deck_id"
+        " AND json_extract(o.sync_receipt,'$.code')='deck_archive_already_installed'"
+        " AND o.last_sync_problem='archive_snapshot_checked')"
+        " OR (o.entity_kind='card' AND o.entity_id=c.id"
+        " AND json_extract(o.sync_receipt,'$.status') IN ('conflict','rejected'))))"
+        " OR d.installer_digest IS NOT NULL"
+        " OR EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=c.scope AND a.deck_id=c.deck_id)"
+        " OR EXISTS(SELECT 1 FROM local_download_only o WHERE o.scope=c.scope"
+        " AND ((o.kind='deck' AND o.entity_id=c.deck_id) OR (o.kind='card' AND o.entity_id=c.id)))"
+        " OR EXISTS(SELECT 1 FROM local_sync_card_tombstones t WHERE t.scope=c.scope AND t.card_id=c.id),"
+        "(SELECT replacement.id FROM local_archive_learning_maps m"
+        " JOIN json_each(m.bindings,'$.cards') mapping ON mapping.key=c.id"
+        " JOIN json_each(m.bindings,'$.linkCardRevisions') evidence ON evidence.key=c.id"
+        " JOIN local_cards replacement ON replacement.scope=c.scope AND replacement.id=mapping.value"
+        " JOIN local_decks replacement_deck ON replacement_deck.scope=c.scope"
+        " AND replacement_deck.id=replacement.deck_id"
+        " WHERE m.scope=c.scope AND m.deck_id=c.deck_id"
+        " AND c.local_revision=json_extract(evidence.value,'$[0]')"
+        " AND replacement.local_revision=json_extract(evidence.value,'$[1]')"
+        " AND replacement_deck.installer_digest IS NULL"
+        " AND NOT EXISTS(SELECT 1 FROM local_material_access a"
+        " WHERE a.scope=c.scope AND a.deck_id=replacement.deck_id)"
+        " AND NOT EXISTS(SELECT 1 FROM local_sync_card_tombstones t"
+        " WHERE t.scope=c.scope AND t.card_id=replacement.id))"
+        " FROM local_cards c JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id WHERE c.scope=? AND c.id=?",
+        scope, card);
 }
 
 Result<bool> removed_in_later_edit(sql::Connection& connection, std::int64_t scope, const std::string& card,

@@ -138,8 +138,8 @@ struct Candidate {
 };
 
 Result<std::vector<Candidate>> candidates(sql::Connection& connection, std::int64_t scope) {
-    TRY_LET(auto row,
-            connection.query(
+    TRY_LET(auto refused,
+            connection.rows<Candidate>(
                 "SELECT o.entity_id,o.server_base_json,CAST(o.frozen_envelope AS TEXT),o.sync_receipt,s.canonical_json"
                 " FROM local_outbox o JOIN local_server_shadows s"
                 " ON s.scope=o.scope AND s.entity_kind='card' AND s.entity_id=o.entity_id"
@@ -155,21 +155,10 @@ Result<std::vector<Candidate>> candidates(sql::Connection& connection, std::int6
                 " AND NOT EXISTS(SELECT 1 FROM local_download_only d WHERE d.scope=o.scope"
                 " AND d.kind='card' AND d.entity_id=o.entity_id) ORDER BY o.sequence",
                 scope));
-    std::vector<Candidate> result;
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) return result;
-        TRY_LET(std::string card, row.text(0));
-        // Of several refused edits of a card the first decides.
-        if (std::ranges::any_of(result, [&](const Candidate& known) { return known.card == card; })) continue;
-        Candidate& candidate = result.emplace_back();
-        candidate.card = std::move(card);
-        for (const auto& [column, part] : {std::pair(1, &candidate.base), std::pair(2, &candidate.envelope),
-                                           std::pair(3, &candidate.receipt), std::pair(4, &candidate.shadow)}) {
-            TRY_LET(const std::string written, row.text(column));
-            TRY_LET(*part, Json::parse(written));
-        }
-    }
+    // Of several refused edits of a card the first decides.
+    std::set<std::string> seen;
+    std::erase_if(refused, [&](const Candidate& candidate) { return !seen.insert(candidate.card).second; });
+    return refused;
 }
 
 bool plain_update(const QueuedWork& work) {

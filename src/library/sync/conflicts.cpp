@@ -22,6 +22,16 @@ struct Refused {
     std::int64_t local_sequence = 0;
 };
 
+struct CardConflict {
+    std::string id;
+    std::string deck;
+    std::string title;
+    Json bundle;
+    Json base;
+    Json server;
+    std::optional<std::string> participation;
+};
+
 struct Choices {
     bool local = false;
     bool server = false;
@@ -53,9 +63,9 @@ Result<Json> learning_item(sql::Connection& connection, std::int64_t scope, cons
                               " WHERE scope=? AND id=?";
     TRY_LET(auto shown, connection.first_text(title, scope, row.id));
     TRY_LET(const auto entry,
-            connection.first_text("SELECT entry FROM local_learning_server_records WHERE scope=? AND kind=? AND id=?",
-                                  scope, row.kind, row.id));
-    TRY_LET(const Json record, json_optional(entry));
+            connection.row<Json>("SELECT entry FROM local_learning_server_records WHERE scope=? AND kind=? AND id=?",
+                                 scope, row.kind, row.id));
+    const Json record = entry.value_or(Json());
     return item(row, nullptr, Json{{"title", std::move(shown).value_or("Учебная попытка")}},
                 Json{{"revision", record["revision"].integer().value_or(0)},
                      {"title", record["data"]["routeTitle"]},
@@ -65,11 +75,10 @@ Result<Json> learning_item(sql::Connection& connection, std::int64_t scope, cons
 
 // A selection is edited in several operations, so its payload alone would show only a part of it.
 Result<void> show_selection(sql::Connection& connection, std::int64_t scope, Refused& row) {
-    TRY_LET(const auto written,
-            connection.first_text(std::string(deck_summary_query) + " WHERE d.scope=? AND d.id=?", scope, row.id));
-    TRY_LET(const Json deck, json_optional(written));
-    if (deck["kind"].text() != "selection") return {};
-    for (const char* key : {"title", "description", "folderId", "cardIds"}) row.local.set(key, deck[key]);
+    TRY_LET(const auto deck,
+            connection.row<Json>(std::string(deck_summary_query) + " WHERE d.scope=? AND d.id=?", scope, row.id));
+    if (!deck || (*deck)["kind"].text() != "selection") return {};
+    for (const char* key : {"title", "description", "folderId", "cardIds"}) row.local.set(key, (*deck)[key]);
     return {};
 }
 
@@ -119,7 +128,7 @@ Result<Json::Array> conflicts(sql::Connection& connection, std::int64_t scope, c
     "CASE o.entity_kind WHEN 'review_event' THEN " own " ELSE (SELECT " column " FROM local_outbox p"                   \
     " WHERE p.scope=o.scope AND p.entity_kind=o.entity_kind AND p.entity_id=o.entity_id AND " UNSETTLED("p.")          \
     " ORDER BY p.sequence DESC LIMIT 1) END"
-    TRY_LET(auto statement, connection.query(
+    TRY_LET(auto refused, connection.rows<Refused>(
         "SELECT o.operation_id,o.entity_kind,o.entity_id,o.sync_receipt,o.server_base_json,"
         NEWEST("p.payload", "o.payload") ",s.canonical_json," NEWEST("p.sequence", "o.sequence")
         " FROM local_outbox o LEFT JOIN local_server_shadows s"
@@ -131,22 +140,11 @@ Result<Json::Array> conflicts(sql::Connection& connection, std::int64_t scope, c
 // clang-format on
 #undef NEWEST
     Json::Array items;
-    while (true) {
-        TRY_LET(const bool found, statement.step());
-        if (!found) return items;
-        Refused row;
-        TRY_LET(row.operation, statement.text(0));
-        TRY_LET(row.kind, statement.text(1));
-        TRY_LET(row.id, statement.text(2));
-        for (const auto& [column, part] : {std::pair(3, &row.receipt), std::pair(4, &row.base),
-                                           std::pair(5, &row.local), std::pair(6, &row.server)}) {
-            TRY_LET(const auto written, statement.optional_text(column));
-            TRY_LET(*part, json_optional(written));
-        }
-        TRY_LET(row.local_sequence, statement.integer(7));
+    for (Refused& row : refused) {
         TRY_LET(Json item, conflict_item(connection, scope, std::move(row)));
         items.push_back(std::move(item));
     }
+    return items;
 }
 
 Result<Json> card_conflict(sql::Connection& connection, std::int64_t scope, const std::string& card, bool may_create) {
@@ -168,8 +166,8 @@ Result<Json> card_conflict(sql::Connection& connection, std::int64_t scope, cons
 
 Result<Json> card_conflicts(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(
-        auto row,
-        connection.query(
+        const auto conflicts,
+        connection.rows<CardConflict>(
             "WITH first_conflict(sequence) AS (SELECT min(sequence) FROM local_outbox WHERE scope=?1"
             " AND entity_kind='card' AND sync_retired=0 AND action IN ('create','update')"
             " AND json_extract(sync_receipt,'$.status')='conflict' GROUP BY entity_id)"
@@ -181,26 +179,15 @@ Result<Json> card_conflicts(sql::Connection& connection, std::int64_t scope) {
             " WHERE " CARD_VISIBLE " AND " CARD_ACCESSIBLE " ORDER BY o.sequence",
             scope));
     Json cards = Json::array();
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) return cards;
-        TRY_LET(const std::string id, row.text(0));
-        TRY_LET(const std::string deck, row.text(1));
-        TRY_LET(const std::string title, row.text(2));
-        TRY_LET(const std::string written, row.text(3));
-        TRY_LET(const auto base_text, row.optional_text(4));
-        TRY_LET(const auto server_text, row.optional_text(5));
-        TRY_LET(const auto participation, row.optional_text(6));
-        TRY_LET(const Json bundle, Json::parse(written));
-        TRY_LET(const Json base, json_optional(base_text));
-        TRY_LET(const Json server, json_optional(server_text));
-        cards.push_back(
-            Json{{"id", id},
-                 {"deckId", deck},
-                 {"title", title},
-                 {"programParticipationId", participation},
-                 {"parts", card_merge::conflict_parts(base["data"]["bundle"], bundle, server["data"]["bundle"])}});
+    for (const CardConflict& card : conflicts) {
+        cards.push_back(Json{{"id", card.id},
+                             {"deckId", card.deck},
+                             {"title", card.title},
+                             {"programParticipationId", card.participation},
+                             {"parts", card_merge::conflict_parts(card.base["data"]["bundle"], card.bundle,
+                                                                  card.server["data"]["bundle"])}});
     }
+    return cards;
 }
 
 }  // namespace library::sync

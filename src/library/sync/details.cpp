@@ -19,6 +19,7 @@ struct Failure {
     std::optional<std::string> title;
     std::optional<std::int64_t> base_revision;
     std::optional<std::int64_t> server_revision;
+    bool carried_over = false;  // learning from before the sign-in
     std::optional<std::string> problem;
 };
 
@@ -55,8 +56,8 @@ Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
 
 #define CARRIED_OVER "(o.action='import' AND o.entity_kind IN ('study_run','test_session','review_event','study_open'))"
     TRY_LET(
-        auto row,
-        connection.query(
+        const auto refused,
+        connection.rows<Failure>(
             "WITH RECURSIVE blocked(sequence) AS ("
             "SELECT sequence FROM local_outbox WHERE scope=?1 AND sync_retired=0"
             " AND (json_extract(sync_receipt,'$.status') IN ('conflict','rejected') OR (sync_receipt IS NULL"
@@ -91,27 +92,11 @@ Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
     Json failures = Json::array();
     bool learning_results = false;
     std::set<std::pair<std::string, std::string>> seen;
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) break;
-        TRY_LET(const std::int64_t carried_over, row.integer(9));
-        if (carried_over != 0) {
+    for (const Failure& failure : refused) {
+        if (failure.carried_over) {
             learning_results = true;
             continue;
         }
-        Failure failure;
-        TRY_LET(failure.operation, row.text(0));
-        TRY_LET(failure.kind, row.text(1));
-        TRY_LET(failure.id, row.text(2));
-        TRY_LET(failure.action, row.text(3));
-        TRY_LET(const std::string payload, row.text(4));
-        TRY_LET(const auto receipt, row.optional_text(5));
-        TRY_LET(failure.title, row.optional_text(6));
-        TRY_LET(failure.base_revision, row.optional_integer(7));
-        TRY_LET(failure.server_revision, row.optional_integer(8));
-        TRY_LET(failure.problem, row.optional_text(10));
-        TRY_LET(failure.payload, Json::parse(payload));
-        TRY_LET(failure.receipt, json_optional(receipt));
         if (failure.kind == "card" && failure.receipt["status"].text() == "conflict" && listed.contains(failure.id)) {
             continue;  // told of under "cards"
         }

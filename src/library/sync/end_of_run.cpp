@@ -1,6 +1,5 @@
 #include "library/assets.h"
 #include "library/installation_history.h"
-#include "library/rows.h"
 #include "library/sync/assets.h"
 #include "library/sync/card_merge.h"
 #include "library/sync/conflicts.h"
@@ -27,18 +26,9 @@ struct Row {
 
 // None: settling an earlier conflict retired it.
 Result<std::optional<Row>> operation(sql::Connection& connection, std::int64_t scope, std::string_view id) {
-    TRY_LET(auto found, connection.query("SELECT sequence,payload,sync_receipt FROM local_outbox"
-                                         " WHERE scope=? AND operation_id=? AND sync_retired=0",
-                                         scope, id));
-    TRY_LET(const bool there, found.step());
-    if (!there) return std::nullopt;
-    Row row;
-    TRY_LET(row.sequence, found.integer(0));
-    TRY_LET(const std::string payload, found.text(1));
-    TRY_LET(const std::string receipt, found.text(2));
-    TRY_LET(row.payload, Json::parse(payload));
-    TRY_LET(row.receipt, Json::parse(receipt));
-    return row;
+    return connection.row<Row>("SELECT sequence,payload,sync_receipt FROM local_outbox"
+                               " WHERE scope=? AND operation_id=? AND sync_retired=0",
+                               scope, id);
 }
 
 // Earlier versions sent empty requirements with a new route, which the server refuses.
@@ -116,21 +106,21 @@ Result<bool> send_orphaned_routes(sql::Transaction& transaction, std::int64_t sc
                          " WHERE s.scope=o.scope AND s.entity_kind='route' AND s.entity_id=o.entity_id)",
                          scope));
     TRY_LET(const auto routes,
-            rows(transaction.connection(),
-                 "SELECT json_object('kind','route','action','create','id',r.id,'deckId',r.deck_id,"
-                 "'structure',json(r.structure)) FROM local_routes r"
-                 " JOIN local_server_shadows d ON d.scope=r.scope AND d.entity_kind='deck' AND d.entity_id=r.deck_id"
-                 " WHERE r.scope=? AND json_extract(d.canonical_json,'$.action')='upsert'"
-                 " AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=r.scope AND a.deck_id=r.deck_id)"
-                 " AND NOT EXISTS(SELECT 1 FROM local_server_shadows s"
-                 " WHERE s.scope=r.scope AND s.entity_kind='route' AND s.entity_id=r.id)"
-                 " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=r.scope"
-                 " AND o.entity_kind='route' AND o.entity_id=r.id AND o.action='create')"
-                 " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=r.scope AND o.entity_kind='test_session'"
-                 " AND o.action='result_route' AND json_extract(o.payload,'$.resultRoute.id')=r.id)"
-                 " AND NOT EXISTS(SELECT 1 FROM local_installation_test_history h WHERE h.scope=r.scope"
-                 " AND json_extract(h.test,'$.resultRouteId')=r.id)",
-                 scope));
+            transaction->rows<Json>(
+                "SELECT json_object('kind','route','action','create','id',r.id,'deckId',r.deck_id,"
+                "'structure',json(r.structure)) FROM local_routes r"
+                " JOIN local_server_shadows d ON d.scope=r.scope AND d.entity_kind='deck' AND d.entity_id=r.deck_id"
+                " WHERE r.scope=? AND json_extract(d.canonical_json,'$.action')='upsert'"
+                " AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=r.scope AND a.deck_id=r.deck_id)"
+                " AND NOT EXISTS(SELECT 1 FROM local_server_shadows s"
+                " WHERE s.scope=r.scope AND s.entity_kind='route' AND s.entity_id=r.id)"
+                " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=r.scope"
+                " AND o.entity_kind='route' AND o.entity_id=r.id AND o.action='create')"
+                " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=r.scope AND o.entity_kind='test_session'"
+                " AND o.action='result_route' AND json_extract(o.payload,'$.resultRoute.id')=r.id)"
+                " AND NOT EXISTS(SELECT 1 FROM local_installation_test_history h WHERE h.scope=r.scope"
+                " AND json_extract(h.test,'$.resultRouteId')=r.id)",
+                scope));
     for (const Json& route : routes) {
         const std::string_view id = route["id"].text();
         TRY_LET(const auto work, unsettled_work(transaction.connection(), scope, "route", id));

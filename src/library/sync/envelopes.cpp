@@ -32,40 +32,29 @@ struct Candidate {
 // An operation waits until those that it depends on are applied, or what replaced them is. A replacement that was given
 // up, with its test or its deck, holds nothing back. An answer to a review question only needs to know that the server
 // has heard of the card: its conflicts don't concern what was learned.
+// clang-format off
 constexpr std::string_view next_candidate =
     "SELECT o.sequence,o.operation_id,o.entity_kind,o.entity_id,o.action,o.payload,"
     "CAST(o.frozen_envelope AS TEXT),o.server_base_revision FROM local_outbox o"
-    " WHERE o.scope=? AND o.sync_receipt IS NULL AND " UNSETTLED(
-        "o.") " AND o.operation_id NOT IN (SELECT value FROM json_each(?))"
-              " AND (? OR o.entity_kind!='study_run' OR o.action!='import')"
-              " AND (? OR o.entity_kind!='test_session' OR o.action!='import')"
-              " AND NOT (o.action='import' AND EXISTS(SELECT 1 FROM installation_learning_holds h"
-              " WHERE h.scope=o.scope AND h.kind=o.entity_kind AND h.result_id=o.entity_id))"
-              " AND NOT EXISTS(SELECT 1 FROM local_outbox_dependencies d JOIN local_outbox p ON p.sequence=d.depends_on"
-              " LEFT JOIN local_sync_replacements l ON l.retired_sequence=p.sequence"
-              " LEFT JOIN local_outbox replacement ON replacement.sequence=l.replacement_sequence"
-              " WHERE d.sequence=o.sequence AND ((" UNSETTLED(
-                  "p.") " AND (o.entity_kind!='review_event' OR o.action='import' OR p.sync_receipt IS NULL"
-                        " OR json_type(o.payload,'$._signedRecallRevision')='text'))"
-                        " OR " UNSETTLED("replacement.") "))"
-                                                         " ORDER BY o.sequence LIMIT 1";
+    " WHERE o.scope=? AND o.sync_receipt IS NULL AND " UNSETTLED("o.")
+    " AND o.operation_id NOT IN (SELECT value FROM json_each(?))"
+    " AND (? OR o.entity_kind!='study_run' OR o.action!='import')"
+    " AND (? OR o.entity_kind!='test_session' OR o.action!='import')"
+    " AND NOT (o.action='import' AND EXISTS(SELECT 1 FROM installation_learning_holds h"
+    " WHERE h.scope=o.scope AND h.kind=o.entity_kind AND h.result_id=o.entity_id))"
+    " AND NOT EXISTS(SELECT 1 FROM local_outbox_dependencies d JOIN local_outbox p ON p.sequence=d.depends_on"
+    " LEFT JOIN local_sync_replacements l ON l.retired_sequence=p.sequence"
+    " LEFT JOIN local_outbox replacement ON replacement.sequence=l.replacement_sequence"
+    " WHERE d.sequence=o.sequence AND (" UNSETTLED("replacement.") " OR (" UNSETTLED("p.")
+    " AND (o.entity_kind!='review_event' OR o.action='import' OR p.sync_receipt IS NULL"
+    " OR json_type(o.payload,'$._signedRecallRevision')='text'))))"
+    " ORDER BY o.sequence LIMIT 1";
+// clang-format on
 
 Result<std::optional<Candidate>> choose(sql::Connection& connection, std::int64_t scope, const Prepare& request,
                                         const std::vector<std::string>& skipped) {
-    TRY_LET(auto row, connection.query(next_candidate, scope, Json(Json::Array(skipped.begin(), skipped.end())).dump(),
-                                       request.study_import, request.test_import));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    Candidate candidate;
-    TRY_LET(candidate.sequence, row.integer(0));
-    TRY_LET(candidate.operation, row.text(1));
-    TRY_LET(candidate.kind, row.text(2));
-    TRY_LET(candidate.entity, row.text(3));
-    TRY_LET(candidate.action, row.text(4));
-    TRY_LET(candidate.payload, row.text(5));
-    TRY_LET(candidate.frozen, row.optional_text(6));
-    TRY_LET(candidate.base_revision, row.optional_integer(7));
-    return candidate;
+    return connection.row<Candidate>(next_candidate, scope, Json(Json::Array(skipped.begin(), skipped.end())).dump(),
+                                     request.study_import, request.test_import);
 }
 
 Result<Json> offer(const std::string& envelope) {
@@ -109,17 +98,14 @@ Result<void> map_assessment(sql::Connection& connection, std::int64_t scope, con
 // The server answered an upload with an image of its own: from then on that one is named.
 Result<void> map_asset(sql::Connection& connection, std::int64_t scope, const std::string& card, Json& reference) {
     const std::string handle(reference["handle"].text());
-    TRY_LET(auto image, connection.query("SELECT a.id,a.bytes_hash,a.mime_type,a.byte_count"
-                                         " FROM local_sync_asset_mappings m"
-                                         " JOIN local_assets a ON a.scope=m.scope AND a.id=m.canonical_id"
-                                         " WHERE m.scope=? AND m.card_id=? AND m.handle=? AND m.original_id=?",
-                                         scope, card, handle, reference["assetId"].text()));
-    TRY_LET(const bool found, image.step());
-    if (!found) return {};
-    TRY_LET(const std::string id, image.text(0));
-    TRY_LET(const std::string hash, image.text(1));
-    TRY_LET(const std::string mime_type, image.text(2));
-    TRY_LET(const std::int64_t byte_count, image.integer(3));
+    TRY_LET(const auto image, connection.row<std::string, std::string, std::string, std::int64_t>(
+                                  "SELECT a.id,a.bytes_hash,a.mime_type,a.byte_count"
+                                  " FROM local_sync_asset_mappings m"
+                                  " JOIN local_assets a ON a.scope=m.scope AND a.id=m.canonical_id"
+                                  " WHERE m.scope=? AND m.card_id=? AND m.handle=? AND m.original_id=?",
+                                  scope, card, handle, reference["assetId"].text()));
+    if (!image) return {};
+    const auto& [id, hash, mime_type, byte_count] = *image;
     reference = {
         {"assetId", id}, {"byteCount", byte_count}, {"bytesHash", hash}, {"handle", handle}, {"mimeType", mime_type}};
     return {};

@@ -5,7 +5,6 @@
 #include <set>
 #include <utility>
 
-#include "library/rows.h"
 #include "library/sync/archive_references.h"
 #include "library/sync/projection.h"
 #include "library/sync/recovery.h"
@@ -70,8 +69,8 @@ Result<void> keep_page(sql::Transaction& transaction, std::int64_t scope, const 
 // All records of the snapshot that ends with this page.
 Result<std::vector<Json>> all_entries(sql::Connection& connection, std::int64_t scope, const StageSnapshot& last) {
     if (last.offset == 0) return last.changes;
-    TRY_LET(auto pages,
-            rows(connection, "SELECT entries FROM local_sync_snapshot_pages WHERE scope=? ORDER BY position", scope));
+    TRY_LET(auto pages, connection.rows<Json>(
+                            "SELECT entries FROM local_sync_snapshot_pages WHERE scope=? ORDER BY position", scope));
     std::vector<Json> entries;
     for (Json& page : pages) {
         if (!page.items()) return std::unexpected(LibraryError::Storage);
@@ -99,8 +98,8 @@ Result<void> add_deletions(sql::Connection& connection, std::int64_t scope, cons
         if (record["kind"].is_string() && record["id"].is_string()) listed.emplace(record["kind"].text(), id);
     }
 
-    TRY_LET(auto known,
-            connection.query(
+    TRY_LET(const auto known,
+            connection.rows<std::string, std::string, std::string, std::int64_t>(
                 "WITH children(kind,id,deck,revision) AS ("
                 "SELECT entity_kind,entity_id,json_extract(canonical_json,'$.deckId'),"
                 "json_extract(canonical_json,'$.revision') FROM local_server_shadows WHERE scope=?1"
@@ -115,13 +114,7 @@ Result<void> add_deletions(sql::Connection& connection, std::int64_t scope, cons
                 " FROM children LEFT JOIN confirmed USING(kind,id)"
                 " WHERE children.revision IS NOT NULL OR confirmed.revision IS NOT NULL GROUP BY kind,id,deck",
                 scope));
-    while (true) {
-        TRY_LET(const bool row, known.step());
-        if (!row) break;
-        TRY_LET(const std::string kind, known.text(0));
-        TRY_LET(const std::string id, known.text(1));
-        TRY_LET(const std::string deck, known.text(2));
-        TRY_LET(const std::int64_t revision, known.integer(3));
+    for (const auto& [kind, id, deck, revision] : known) {
         const Json* version = versions.find(kind);
         if (!version || !decks.contains(deck) || listed.contains({kind, id})) continue;
         entries.push_back(deletion(kind, id, deck, *version, revision));
@@ -129,20 +122,17 @@ Result<void> add_deletions(sql::Connection& connection, std::int64_t scope, cons
 
     const Json* folder_version = versions.find("folder");
     if (!folder_version) return {};
-    TRY_LET(
-        auto folders,
-        connection.query("SELECT entity_id,json_extract(canonical_json,'$.revision') FROM local_server_shadows s"
-                         " WHERE scope=? AND entity_kind='folder' AND json_extract(canonical_json,'$.action')='upsert'"
-                         " AND NOT EXISTS(SELECT 1 FROM local_download_only o WHERE o.scope=s.scope"
-                         " AND o.kind='folder' AND o.entity_id=s.entity_id)",
-                         scope));
-    while (true) {
-        TRY_LET(const bool row, folders.step());
-        if (!row) return {};
-        TRY_LET(const std::string id, folders.text(0));
-        TRY_LET(const std::int64_t revision, folders.integer(1));
+    TRY_LET(const auto folders,
+            connection.rows<std::string, std::int64_t>(
+                "SELECT entity_id,json_extract(canonical_json,'$.revision') FROM local_server_shadows s"
+                " WHERE scope=? AND entity_kind='folder' AND json_extract(canonical_json,'$.action')='upsert'"
+                " AND NOT EXISTS(SELECT 1 FROM local_download_only o WHERE o.scope=s.scope"
+                " AND o.kind='folder' AND o.entity_id=s.entity_id)",
+                scope));
+    for (const auto& [id, revision] : folders) {
         if (!listed.contains({"folder", id})) entries.push_back(deletion("folder", id, id, *folder_version, revision));
     }
+    return {};
 }
 
 Result<void> finish_snapshot(sql::Transaction& transaction, std::int64_t scope, const StageSnapshot& page,
@@ -175,10 +165,10 @@ Result<void> apply_page(sql::Connection& connection, std::int64_t scope, const A
 }
 
 Result<Json> snapshot_state(sql::Connection& connection, std::int64_t scope) {
-    TRY_LET(auto staged, rows(connection,
-                              "SELECT json_object('token',token,'offset',next_offset,'scope',json(projection_scope))"
-                              " FROM local_sync_snapshot WHERE scope=?",
-                              scope));
+    TRY_LET(auto staged, connection.rows<Json>(
+                             "SELECT json_object('token',token,'offset',next_offset,'scope',json(projection_scope))"
+                             " FROM local_sync_snapshot WHERE scope=?",
+                             scope));
     return staged.empty() ? Json() : std::move(staged.front());
 }
 

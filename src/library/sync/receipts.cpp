@@ -21,19 +21,12 @@ struct Sent {
 };
 
 Result<Sent> sent_operation(sql::Connection& connection, std::int64_t scope, std::string_view operation) {
-    TRY_LET(auto row,
-            connection.query("SELECT sequence,entity_id,entity_kind,CAST(frozen_envelope AS TEXT),sync_receipt"
-                             " FROM local_outbox WHERE scope=? AND operation_id=?",
-                             scope, operation));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::unexpected(LibraryError::Storage);
-    Sent sent;
-    TRY_LET(sent.sequence, row.integer(0));
-    TRY_LET(sent.entity, row.text(1));
-    TRY_LET(sent.kind, row.text(2));
-    TRY_LET(sent.envelope, row.text(3));
-    TRY_LET(sent.receipt, row.optional_text(4));
-    return sent;
+    TRY_LET(auto sent,
+            connection.row<Sent>("SELECT sequence,entity_id,entity_kind,CAST(frozen_envelope AS TEXT),sync_receipt"
+                                 " FROM local_outbox WHERE scope=? AND operation_id=?",
+                                 scope, operation));
+    if (!sent) return std::unexpected(LibraryError::Storage);
+    return *std::move(sent);
 }
 
 // The server keeps each uploaded image under an id of its own, by which the card knows it from now on.

@@ -21,13 +21,9 @@ Result<bool> row_exists(sql::Connection& connection, std::int64_t scope, std::st
 
 Result<std::optional<Json>> shadow(sql::Connection& connection, std::int64_t scope, std::string_view kind,
                                    std::string_view id) {
-    TRY_LET(const auto text,
-            connection.first_text(
-                "SELECT canonical_json FROM local_server_shadows WHERE scope=? AND entity_kind=? AND entity_id=?",
-                scope, kind, id));
-    if (!text) return std::nullopt;
-    TRY_LET(Json record, Json::parse(*text));
-    return record;
+    return connection.row<Json>(
+        "SELECT canonical_json FROM local_server_shadows WHERE scope=? AND entity_kind=? AND entity_id=?", scope, kind,
+        id);
 }
 
 Result<void> set_materialized(sql::Transaction& transaction, std::int64_t scope, std::string_view kind,
@@ -36,12 +32,6 @@ Result<void> set_materialized(sql::Transaction& transaction, std::int64_t scope,
                          "json(?)) WHERE scope=? AND entity_kind=? AND entity_id=?",
                          materialized ? "true" : "false", scope, kind, id));
     return {};
-}
-
-Result<Json> json_optional(const std::optional<std::string>& text) {
-    if (!text) return Json();
-    TRY_LET(Json value, Json::parse(*text));
-    return value;
 }
 
 }  // namespace library::sync

@@ -69,7 +69,4 @@ namespace library::sync {
 [[nodiscard]] Result<void> set_materialized(sql::Transaction& transaction, std::int64_t scope, std::string_view kind,
                                             std::string_view id, bool materialized);
 
-// Null for a column that is NULL.
-[[nodiscard]] Result<Json> json_optional(const std::optional<std::string>& text);
-
 }  // namespace library::sync

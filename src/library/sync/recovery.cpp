@@ -23,17 +23,9 @@ struct Undecided {
 };
 
 Result<std::vector<Undecided>> undecided(sql::Connection& connection, std::int64_t scope) {
-    TRY_LET(auto row, connection.query("SELECT sequence,CAST(frozen_envelope AS TEXT) FROM local_outbox WHERE scope=?"
-                                       " AND " OUTCOME_EXPIRED " ORDER BY sequence",
-                                       scope));
-    std::vector<Undecided> operations;
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) return operations;
-        Undecided& operation = operations.emplace_back();
-        TRY_LET(operation.sequence, row.integer(0));
-        TRY_LET(operation.envelope, row.text(1));
-    }
+    return connection.rows<Undecided>("SELECT sequence,CAST(frozen_envelope AS TEXT) FROM local_outbox WHERE scope=?"
+                                      " AND " OUTCOME_EXPIRED " ORDER BY sequence",
+                                      scope);
 }
 
 bool readable_upsert(const Json& record) {

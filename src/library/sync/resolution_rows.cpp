@@ -39,18 +39,9 @@ Result<void> retire(sql::Transaction& transaction, const std::vector<std::int64_
 
 Result<std::vector<QueuedWork>> unsettled_work(sql::Connection& connection, std::int64_t scope, std::string_view kind,
                                                std::string_view id) {
-    TRY_LET(auto row, connection.query("SELECT sequence,payload FROM local_outbox WHERE scope=? AND entity_kind=?"
+    return connection.rows<QueuedWork>("SELECT sequence,payload FROM local_outbox WHERE scope=? AND entity_kind=?"
                                        " AND entity_id=? AND " UNSETTLED("") " ORDER BY sequence",
-                                       scope, kind, id));
-    std::vector<QueuedWork> work;
-    while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) return work;
-        QueuedWork& operation = work.emplace_back();
-        TRY_LET(operation.sequence, row.integer(0));
-        TRY_LET(const std::string payload, row.text(1));
-        TRY_LET(operation.payload, Json::parse(payload));
-    }
+                                       scope, kind, id);
 }
 
 Result<std::int64_t> enqueue_resolution(sql::Transaction& transaction, std::int64_t scope, std::string_view kind,

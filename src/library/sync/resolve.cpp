@@ -141,15 +141,10 @@ Result<void> drop_test(sql::Transaction& transaction, std::int64_t scope, std::s
 }
 
 Result<void> discard_card_draft(sql::Transaction& transaction, std::int64_t scope, const std::string& card) {
-    std::string user;
-    std::string workspace;
-    {
-        TRY_LET(auto row, transaction->query("SELECT user_id,workspace_id FROM local_workspaces WHERE id=?", scope));
-        TRY_LET(const bool found, row.step());
-        if (!found) return std::unexpected(LibraryError::Storage);
-        TRY_LET(user, row.text(0));
-        TRY_LET(workspace, row.text(1));
-    }
+    TRY_LET(const auto owner, transaction->row<std::string, std::string>(
+                                  "SELECT user_id,workspace_id FROM local_workspaces WHERE id=?", scope));
+    if (!owner) return std::unexpected(LibraryError::Storage);
+    const auto& [user, workspace] = *owner;
     return store::discard_draft(transaction.connection(), user, workspace, card, false);
 }
 

@@ -18,24 +18,14 @@ struct FailedEdit {
 // The newest earlier edit of the route that the server has answered.
 Result<std::optional<FailedEdit>> answered_edit(sql::Connection& connection, std::int64_t scope,
                                                 const std::string& route_id, std::int64_t new_sequence) {
-    TRY_LET(auto row,
-            connection.query("SELECT p.sequence,p.action,p.payload,p.sync_receipt,p.server_base_revision,"
-                             "(SELECT json_extract(s.canonical_json,'$.revision') FROM local_server_shadows s"
-                             " WHERE s.scope=p.scope AND s.entity_kind='route' AND s.entity_id=p.entity_id"
-                             " AND json_extract(s.canonical_json,'$.action')='upsert')"
-                             " FROM local_outbox p WHERE p.scope=?1 AND p.entity_kind='route' AND p.entity_id=?2"
-                             " AND p.sequence<?3 AND p.sync_receipt IS NOT NULL ORDER BY p.sequence DESC LIMIT 1",
-                             scope, route_id, new_sequence));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::nullopt;
-    FailedEdit edit;
-    TRY_LET(edit.sequence, row.integer(0));
-    TRY_LET(edit.action, row.text(1));
-    TRY_LET(edit.payload, row.text(2));
-    TRY_LET(edit.receipt, row.text(3));
-    TRY_LET(edit.base_revision, row.optional_integer(4));
-    TRY_LET(edit.server_revision, row.optional_integer(5));
-    return edit;
+    return connection.row<FailedEdit>(
+        "SELECT p.sequence,p.action,p.payload,p.sync_receipt,p.server_base_revision,"
+        "(SELECT json_extract(s.canonical_json,'$.revision') FROM local_server_shadows s"
+        " WHERE s.scope=p.scope AND s.entity_kind='route' AND s.entity_id=p.entity_id"
+        " AND json_extract(s.canonical_json,'$.action')='upsert')"
+        " FROM local_outbox p WHERE p.scope=?1 AND p.entity_kind='route' AND p.entity_id=?2"
+        " AND p.sequence<?3 AND p.sync_receipt IS NOT NULL ORDER BY p.sequence DESC LIMIT 1",
+        scope, route_id, new_sequence);
 }
 
 bool editable(std::string_view field) {

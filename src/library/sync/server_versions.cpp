@@ -65,11 +65,11 @@ Result<void> delete_folder(sql::Transaction& transaction, std::int64_t scope, co
 
 // Edits of the deck's contents that never reached the server would go with it.
 Result<void> delete_deck_if_no_pending_work(sql::Transaction& transaction, std::int64_t scope, const std::string& id) {
-    TRY(transaction->run(
-        "DELETE FROM local_decks WHERE scope=?1 AND id=?2 AND NOT EXISTS("
-        "SELECT 1 FROM local_outbox WHERE scope=?1 AND " UNSETTLED(
-            "") " AND (json_extract(payload,'$.bundle.deckId')=?2 OR json_extract(payload,'$.deckId')=?2))",
-        scope, id));
+    TRY(transaction->run("DELETE FROM local_decks WHERE scope=?1 AND id=?2 AND NOT EXISTS("
+                         "SELECT 1 FROM local_outbox WHERE scope=?1"
+                         " AND (json_extract(payload,'$.bundle.deckId')=?2 OR json_extract(payload,'$.deckId')=?2)"
+                         " AND " UNSETTLED("") ")",
+                         scope, id));
     return {};
 }
 
@@ -85,17 +85,7 @@ Result<void> delete_version(sql::Transaction& transaction, std::int64_t scope, s
 // Writes the shadows that a query lists by kind and id.
 Result<void> write_shadows(sql::Transaction& transaction, std::int64_t scope, std::string_view sql,
                            const Json::Array& parents, Returned& returned) {
-    std::vector<std::pair<std::string, std::string>> missing;
-    {
-        TRY_LET(auto rows, transaction->query(sql, scope, Json(parents).dump()));
-        while (true) {
-            TRY_LET(const bool row, rows.step());
-            if (!row) break;
-            TRY_LET(std::string kind, rows.text(0));
-            TRY_LET(std::string id, rows.text(1));
-            missing.emplace_back(std::move(kind), std::move(id));
-        }
-    }
+    TRY_LET(const auto missing, transaction->rows<std::string, std::string>(sql, scope, Json(parents).dump()));
     for (const auto& [kind, id] : missing) {
         TRY_LET(const auto record, shadow(transaction.connection(), scope, kind, id));
         if (!record) continue;

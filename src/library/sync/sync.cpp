@@ -16,8 +16,8 @@ namespace {
 // A run needs the whole snapshot also when only that can tell what became of an operation.
 Result<bool> awaits_snapshot(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(const auto found, connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_outbox WHERE scope=?"
-                                                       " AND last_sync_problem IS NULL AND " UNSETTLED(
-                                                           "") " AND (" OUTCOME_EXPIRED " OR " ALREADY_INSTALLED "))",
+                                                       " AND (" OUTCOME_EXPIRED " OR " ALREADY_INSTALLED ")"
+                                                       " AND last_sync_problem IS NULL AND " UNSETTLED("") ")",
                                                        scope));
     return found == 1;
 }
@@ -100,56 +100,46 @@ Result<Json> run(Workspace workspace, const Command& command) {
 }
 
 Result<Json> state(sql::Connection& connection, std::int64_t scope) {
-    Json answer{{"cursor", nullptr}, {"lastSuccess", nullptr}, {"retryAfter", nullptr}, {"projections", nullptr}};
-    bool needs_snapshot = false;
-    {
-        TRY_LET(auto row, connection.query("SELECT cursor,last_success,retry_after,needs_snapshot,projections"
-                                           " FROM local_sync_state WHERE scope=?",
-                                           scope));
-        TRY_LET(const bool found, row.step());
-        if (found) {
-            TRY_LET(const auto cursor, row.optional_text(0));
-            TRY_LET(const auto last_success, row.optional_integer(1));
-            TRY_LET(const auto retry_after, row.optional_integer(2));
-            TRY_LET(const std::int64_t stored, row.integer(3));
-            TRY_LET(const auto projections, row.optional_text(4));
-            TRY_LET(Json versions, json_optional(projections));
-            answer = {{"cursor", cursor},
-                      {"lastSuccess", last_success},
-                      {"retryAfter", retry_after},
-                      {"projections", std::move(versions)}};
-            needs_snapshot = stored != 0;
-        }
+    struct Stored {
+        std::optional<std::string> cursor;
+        std::optional<std::int64_t> last_success;
+        std::optional<std::int64_t> retry_after;
+        bool needs_snapshot = false;
+        Json projections;
+    };
+    TRY_LET(auto known, connection.row<Stored>("SELECT cursor,last_success,retry_after,needs_snapshot,projections"
+                                               " FROM local_sync_state WHERE scope=?",
+                                               scope));
+    Stored stored = std::move(known).value_or(Stored());
+    if (!stored.needs_snapshot) {
+        TRY_LET(stored.needs_snapshot, awaits_snapshot(connection, scope));
     }
-    if (!needs_snapshot) {
-        TRY_LET(needs_snapshot, awaits_snapshot(connection, scope));
-    }
-    answer.set("needsSnapshot", needs_snapshot);
 
-    TRY_LET(auto counts,
-            connection.query("SELECT count(*) FILTER (WHERE sync_receipt IS NULL"
-                             " OR json_extract(sync_receipt,'$.status')!='applied'),"
-                             "count(*) FILTER (WHERE json_extract(sync_receipt,'$.status') IN ('conflict','rejected')),"
-                             "min(last_sync_problem) FILTER (WHERE sync_receipt IS NULL),"
-                             "count(*) FILTER (WHERE frozen_envelope IS NOT NULL AND sync_receipt IS NULL)"
-                             " FROM local_outbox WHERE scope=? AND " UNSETTLED(""),
-                             scope));
-    TRY(counts.step());
-    TRY_LET(const std::int64_t pending, counts.integer(0));
-    TRY_LET(const std::int64_t conflicts, counts.integer(1));
-    TRY_LET(const auto blocked, counts.optional_text(2));
-    TRY_LET(const std::int64_t frozen, counts.integer(3));
+    TRY_LET(const auto counts,
+            connection.row<std::int64_t, std::int64_t, std::optional<std::string>, std::int64_t>(
+                "SELECT count(*) FILTER (WHERE sync_receipt IS NULL"
+                " OR json_extract(sync_receipt,'$.status')!='applied'),"
+                "count(*) FILTER (WHERE json_extract(sync_receipt,'$.status') IN ('conflict','rejected')),"
+                "min(last_sync_problem) FILTER (WHERE sync_receipt IS NULL),"
+                "count(*) FILTER (WHERE frozen_envelope IS NOT NULL AND sync_receipt IS NULL)"
+                " FROM local_outbox WHERE scope=? AND " UNSETTLED(""),
+                scope));
+    const auto& [pending, conflicts, blocked, frozen] = *counts;
     TRY_LET(const auto failures,
             connection.first_integer("SELECT count(*) FROM local_outbox o WHERE o.scope=?1"
                                      " AND json_extract(o.sync_receipt,'$.status') IN ('rejected','conflict')"
                                      " AND " ONLY_ON_THIS_DEVICE,
                                      scope));
-    answer.set("pending", pending);
-    answer.set("conflicts", conflicts);
-    answer.set("blocked", blocked);
-    answer.set("frozen", frozen);
-    answer.set("localFailures", failures.value_or(0));
-    return answer;
+    return Json{{"cursor", stored.cursor},
+                {"lastSuccess", stored.last_success},
+                {"retryAfter", stored.retry_after},
+                {"projections", std::move(stored.projections)},
+                {"needsSnapshot", stored.needs_snapshot},
+                {"pending", pending},
+                {"conflicts", conflicts},
+                {"blocked", blocked},
+                {"frozen", frozen},
+                {"localFailures", failures.value_or(0)}};
 }
 
 }  // namespace library::sync

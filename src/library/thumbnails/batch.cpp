@@ -1,7 +1,6 @@
 #include "library/assets.h"
 #include "library/downloads/roots.h"
 #include "library/installation.h"
-#include "library/rows.h"
 #include "library/thumbnails.h"
 #include "library/visibility.h"
 
@@ -35,8 +34,8 @@ Result<Json::Object> read_scope_batch(const Workspace& workspace, std::int64_t s
                                       const std::vector<std::string>& ids, const std::optional<std::string>& program,
                                       const std::optional<std::string>& deck) {
     const std::string wanted = Json::array({ids.begin(), ids.end()}).dump();
-    TRY_LET(auto images,
-            rows(workspace.connection, kind == "deck" ? deck_images : card_images, scope, kind, wanted, program, deck));
+    TRY_LET(auto images, workspace.connection.rows<Json>(kind == "deck" ? deck_images : card_images, scope, kind,
+                                                         wanted, program, deck));
     Json::Object batch;
     for (Json& image : images) {
         auto url = assets::read(workspace.images, image["hash"].text(), image["mime"].text());

@@ -49,16 +49,15 @@ Result<Image> read_image(const Json& value) {
 
 Result<bool> source_is_checking(sql::Connection& connection, std::int64_t scope, const std::string& root,
                                 const std::string& card) {
-    TRY_LET(auto row, connection.query("SELECT d.state,d.root_kind='program' FROM local_deck_downloads d"
-                                       " JOIN local_download_members m USING(scope,deck_id)"
-                                       " WHERE d.scope=? AND d.deck_id=? AND m.kind='card' AND m.entity_id=?"
-                                       " AND d.state IN ('ready','checking')",
-                                       scope, root, card));
-    TRY_LET(const bool found, row.step());
-    if (!found) return std::unexpected(LibraryError::Conflict);
-    TRY_LET(const std::string state, row.text(0));
-    TRY_LET(const std::int64_t program, row.integer(1));
-    return state == "checking" || program != 0;
+    TRY_LET(const auto source,
+            connection.row<std::string, bool>("SELECT d.state,d.root_kind='program' FROM local_deck_downloads d"
+                                              " JOIN local_download_members m USING(scope,deck_id)"
+                                              " WHERE d.scope=? AND d.deck_id=? AND m.kind='card' AND m.entity_id=?"
+                                              " AND d.state IN ('ready','checking')",
+                                              scope, root, card));
+    if (!source) return std::unexpected(LibraryError::Conflict);
+    const auto& [state, program] = *source;
+    return state == "checking" || program;
 }
 
 namespace {

@@ -53,15 +53,14 @@ struct Root {
 };
 
 Result<Root> find_root(sql::Connection& connection, std::int64_t scope, const std::string& id) {
-    TRY_LET(auto row, connection.query("SELECT state,root_kind='program' FROM local_deck_downloads"
-                                       " WHERE scope=? AND deck_id=?",
-                                       scope, id));
-    TRY_LET(const bool exists, row.step());
-    if (!exists) return std::unexpected(LibraryError::Conflict);
-    TRY_LET(const std::string state, row.text(0));
-    TRY_LET(const std::int64_t program, row.integer(1));
+    TRY_LET(const auto root,
+            connection.row<std::string, bool>("SELECT state,root_kind='program' FROM local_deck_downloads"
+                                              " WHERE scope=? AND deck_id=?",
+                                              scope, id));
+    if (!root) return std::unexpected(LibraryError::Conflict);
+    const auto& [state, program] = *root;
     if (state != "checking" && state != "ready") return std::unexpected(LibraryError::Conflict);
-    return Root{.program = program != 0, .ready = state == "ready"};
+    return Root{.program = program, .ready = state == "ready"};
 }
 
 }  // namespace

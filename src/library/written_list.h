@@ -1,29 +1,13 @@
 #pragma once
 
-#include <cstdint>
+#include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/json.h"
 #include "base/library_error.h"
 #include "base/sqlite.h"
 
 namespace library {
-
-// The rows of a statement whose first column is the text of one JSON value (json_object(…), mostly).
-template <typename... Values>
-[[nodiscard]] Result<std::vector<Json>> rows(sql::Connection& connection, std::string_view sql,
-                                             const Values&... values) {
-    TRY_LET(auto statement, connection.query(sql, values...));
-    std::vector<Json> result;
-    while (true) {
-        TRY_LET(const bool row, statement.step());
-        if (!row) return result;
-        TRY_LET(const std::string text, statement.text(0));
-        TRY_LET(Json value, Json::parse(text));
-        result.push_back(std::move(value));
-    }
-}
 
 // Lists that go to the interface as they come from the database. Reading thousands of rows into values only to write
 // them out again would take most of the time.
