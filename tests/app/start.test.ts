@@ -83,7 +83,7 @@ test('a damaged or newer database is told, left as it was, and ends the start', 
   const profile = join(app!.data, 'other', 'ru.sorvela.desktop')
   mkdirSync(profile, { recursive: true })
   const file = join(profile, 'session.sqlite3')
-  const newer = () => execFileSync('sqlite3', [file, 'CREATE TABLE a(b); PRAGMA user_version=24;'])
+  const newer = () => execFileSync('sqlite3', [file, 'CREATE TABLE a(b); PRAGMA user_version=999;'])
   const damaged = () => writeFileSync(file, 'not a database '.repeat(100))
   let asked = 0
   for (const make of [newer, damaged]) {

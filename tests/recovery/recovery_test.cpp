@@ -128,7 +128,7 @@ TEST_F(RecoveryTest, CopiesOnlyProfilesOfAnOlderSchema) {
     ASSERT_TRUE(recovery::checkpoint_before_migration(data));
     EXPECT_FALSE(fs::exists(data / "migration-recovery-v1"));
 
-    write_profile(24, "newer");
+    write_profile(current + 1, "newer");
     EXPECT_EQ(recovery::checkpoint_before_migration(data).error().message,
               "Схема профиля создана более новой версией приложения.");
 
@@ -239,10 +239,10 @@ TEST_F(RecoveryTest, RefusesACopyItCannotTrustBeforeTouchingAnything) {
     // A copy that a newer program took before its own migration.
     {
         auto connection = sql::Connection::open(copy / "session.sqlite3").value();
-        ASSERT_TRUE(connection.script("PRAGMA user_version=24"));
+        ASSERT_TRUE(connection.script("PRAGMA user_version=" + std::to_string(current + 1)));
     }
     recovery::Manifest manifest = recovery::Manifest::parse(read(copy / "manifest.json")).value();
-    manifest.schema = 24;
+    manifest.schema = current + 1;
     manifest.database_hash = recovery::hash(copy / "session.sqlite3").value();
     write_file(copy / "manifest.json", manifest.text());
     refused_with("Копия создана более новой версией приложения.");

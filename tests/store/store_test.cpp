@@ -59,6 +59,12 @@ void fill(sql::Connection& connection, std::size_t version) {
            "INSERT INTO local_download_members VALUES (1,'X','deck','Y',NULL)");
     add(11, "INSERT INTO local_learning_bootstrap VALUES (1,'X','t','c',0)");
     add(13, "INSERT INTO local_review_watermark(scope,position) VALUES (1,4)");
+    add(20, "INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
+            "payload,receipt,sync_receipt) SELECT 1,kind,kind,'S','import',1,'h',payload,'null',"
+            "'{\"code\":\"local_learning_mapping_missing\",\"status\":\"rejected\"}' FROM ("
+            "SELECT 'study_open' kind,'{\"cardId\":\"C\",\"deckId\":\"S\"}' payload"
+            " UNION ALL SELECT 'review_event','{\"_question\":{},\"rating\":\"good\"}'"
+            " UNION ALL SELECT 'study_run','{}')");
 }
 
 }  // namespace
@@ -100,12 +106,22 @@ TEST(Store, UpgradesADatabaseOfEveryEarlierVersionWithItsRows) {
         if (version >= 11) {
             EXPECT_EQ(number("SELECT count(*) FROM local_learning_bootstrap"), version >= 13);
         }
+        // Learning that was given up is tried again: the opening on the card's own deck, the run once it is queued
+        // anew.
+        if (version >= 20 && version < 24) {
+            EXPECT_EQ(number("SELECT count(*) FROM local_outbox WHERE action='import' AND sync_receipt IS NULL"), 2);
+            EXPECT_EQ(number("SELECT payload->>'$._defaultRouteFrom' FROM local_outbox WHERE entity_kind='study_open'"
+                             " AND entity_id='C' AND payload->>'$.deckId'='D'"),
+                      2);
+            EXPECT_EQ(number("SELECT count(*) FROM local_outbox WHERE entity_kind='study_run'"), 0);
+        }
     }
 }
 
 TEST(Store, RefusesWhatItCannotReadAndLeavesItAlone) {
     const test::TemporaryDirectory newer;
-    test::must(test::must(sql::Connection::open(newer.path() / "session.sqlite3")).script("PRAGMA user_version=24"));
+    test::must(test::must(sql::Connection::open(newer.path() / "session.sqlite3"))
+                   .script("PRAGMA user_version=" + std::to_string(store::migrations().size() + 1)));
     EXPECT_EQ(Store::open(newer).error().code, SQLITE_CANTOPEN);
     auto untouched = test::must(sql::Connection::open(newer.path() / "session.sqlite3"));
     EXPECT_EQ(test::must(untouched.first_text("PRAGMA journal_mode")), "delete");
