@@ -11,7 +11,7 @@ import { startServer, type Server } from '../server/server.mjs'
 import { converge } from './run'
 
 const program = fileURLToPath(new URL('../../build/convergence_device', import.meta.url))
-const [first = 1, last = first] = (process.env.SEEDS ?? '1-3').split('-').map(Number)
+const [first = 1, last = first] = (process.env.SEEDS ?? '1-4').split('-').map(Number)
 const steps = Number(process.env.STEPS ?? 60)
 const { LOG } = process.env
 const log = LOG ? (line: string) => appendFileSync(LOG, `${line}\n`) : undefined

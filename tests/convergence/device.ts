@@ -25,6 +25,12 @@ export interface Trouble {
   beforeCommand(device: LocalDevice): void
 }
 
+/** Hears what the library stored of the learning, and what the server made of each operation. */
+export interface Witness {
+  stored(request: any): void
+  answered(operation: any, receipt: any): void
+}
+
 export class LocalDevice {
   /** Used without an account: its library is the device's own. */
   signedOut = false
@@ -33,6 +39,7 @@ export class LocalDevice {
   /** Whether it can reach the server at all. */
   online = true
   trouble?: Trouble
+  witness?: Witness
   private child?: ChildProcessWithoutNullStreams
   private readonly waiting: { done: (answer: any) => void; fail: (error: unknown) => void }[] = []
   /** Rises with each start: what an earlier one began no longer counts. */
@@ -117,6 +124,17 @@ export class LocalDevice {
     return library
   }
 
+  /** Looks at the device without anything happening to it. */
+  async undisturbed<T>(look: () => Promise<T>): Promise<T> {
+    const { trouble } = this
+    this.trouble = undefined
+    try {
+      return await look()
+    } finally {
+      this.trouble = trouble
+    }
+  }
+
   /** The rows of a query whose first column is JSON. */
   rows(sql: string): Promise<any[]> {
     return this.tell({ rows: sql })
@@ -124,8 +142,11 @@ export class LocalDevice {
 
   private readonly family =
     (type: string): Send =>
-    (request) =>
-      this.command({ type, request })
+    async (request) => {
+      const answer = await this.command({ type, request })
+      this.witness?.stored(request)
+      return answer
+    }
   readonly sync = this.family('sync')
   readonly learning = this.family('learning')
   readonly review = this.family('review')
@@ -140,6 +161,7 @@ export class LocalDevice {
     const reply = await this.session.send(method, `/sync${path}`, body)
     if (reply.status >= 500) throw unavailable
     if (reply.status >= 400) throw { code: reply.body?.code ?? `http_${reply.status}`, message: reply.text }
+    if (type === 'push') this.witness?.answered(JSON.parse(request.envelope as string), reply.body)
     await this.trouble?.afterRequest(this, type)
     if (life !== this.life) throw unavailable
     return reply.body

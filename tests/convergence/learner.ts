@@ -28,11 +28,13 @@ export class Learner {
     this.review = createReviewAdapter((request: any): Promise<any> => device.review(request as any), nothing)
   }
 
-  async any(): Promise<string> {
+  /** One thing of any kind; mostly in the deck that is there to be learned. */
+  async any(lessons?: string): Promise<string> {
     const { chance } = this
     const { routes } = await this.device.library()
+    const likely = chance.happens(0.7) ? routes.filter(({ deckId }) => deckId === lessons) : []
     if (!routes.length) return 'nothing to learn'
-    const { id, deckId } = chance.pick(routes)
+    const { id, deckId } = chance.pick(likely.length ? likely : routes)
     return chance.pick([() => this.studies(id), () => this.isTested(id), () => this.reviews(deckId)])()
   }
 

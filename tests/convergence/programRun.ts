@@ -167,20 +167,12 @@ export async function learnProgram(server: Server, { seed, steps, executable, lo
 
 /** The program as a device has it, and how many actions it has given up. */
 async function look(device: LocalDevice, id: string): Promise<{ state: any; givenUp: number }> {
-  return calmly(device, async () => {
+  return device.undisturbed(async () => {
     const state = await device.program<any>({ type: 'read', id }).catch((error) => {
       if (!['local_missing', 'program_refreshing'].includes(error.code)) throw error
     })
     return { state, givenUp: await actionsGivenUp(device) }
   })
-}
-
-async function calmly<T>(device: LocalDevice, work: () => Promise<T>): Promise<T> {
-  const { trouble } = device
-  device.trouble = undefined
-  const answer = await work()
-  device.trouble = trouble
-  return answer
 }
 
 /** Only the server knows how it goes on: the AI grades the notes, or nothing was prepared for what follows a test. */
@@ -228,7 +220,7 @@ function differences(before: any, after: any, path = ''): string[] {
 
 /** What the server hasn't taken. */
 const unsettled = (device: LocalDevice): Promise<string[]> =>
-  calmly(device, () =>
+  device.undisturbed(() =>
     device.rows(
       `SELECT json_quote(sequence||' '||action||' '||coalesce(sync_receipt->>'$.code','waits')) FROM local_outbox
      WHERE sync_retired=0 AND entity_kind='program_learning' AND coalesce(sync_receipt->>'$.status','')!='applied'`,

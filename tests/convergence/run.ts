@@ -6,6 +6,7 @@ import type { Server } from '../server/server.mjs'
 import { LocalDevice, unavailable, type Trouble } from './device'
 import { Editing } from './edits'
 import { Learner } from './learner'
+import { Memory, type Entity } from './memory'
 import { Chance } from './random'
 import { Site } from './site'
 
@@ -17,6 +18,9 @@ export interface Options {
   /** Tells each step. */
   log?: (line: string) => void
 }
+
+/** What a server may lose. Not yet 'newGeneration': what was on its way then stays in the queue for ever. */
+const forgetting = ['expireCursors', 'expireSnapshots', 'loseImages']
 
 /** Refusals of an edit that a user may meet: what they looked at has changed meanwhile. */
 const ordinary = new Set(['local_missing', 'local_conflict', 'local_forbidden', 'local_validation', 'killed'])
@@ -33,15 +37,17 @@ export async function converge(server: Server, { seed, steps, program, log = () 
   )
   const people = devices.map((device) => new Editing(chance, device))
   const learners = devices.map((device) => new Learner(chance, device))
+  const memory = new Memory()
   // Learning needs the whole of each deck on the device, which takes most of the time.
   const learning = seed % 3 === 0
   // The lease keeps an account's time right whenever the device is online.
+  for (const device of devices) device.witness = memory
   for (const device of devices) device.clock = chance.pick(learning ? [0, -100, 100] : [0, -7200, 3600, 90_000])
 
   async function edit() {
     const at = chance.below(devices.length)
     try {
-      log(`${devices[at]!.name} ${await people[at]!.any()}`)
+      log(`${devices[at]!.name} ${await memory.during(devices[at]!, () => people[at]!.any())}`)
     } catch (error: any) {
       log(`${devices[at]!.name} ${error.code} ${error.message}`)
       if (!ordinary.has(error.code)) throw error
@@ -51,11 +57,14 @@ export async function converge(server: Server, { seed, steps, program, log = () 
   // Each seed has its own weather: where nothing completes, little meets.
   const bad = chance.pick([0.1, 0.5, 1, 2])
   const site = new Site(chance, server, email)
+  const entities = () => living(server, email)
+
+  let lessons: string | undefined
 
   async function learn() {
     const at = chance.below(devices.length)
     try {
-      log(`${devices[at]!.name} ${await learners[at]!.any()}`)
+      log(`${devices[at]!.name} ${await learners[at]!.any(lessons)}`)
     } catch (error: any) {
       log(`${devices[at]!.name} learns nothing: ${error.code} ${error.message}`)
       if (error.code === 'local_storage' || error instanceof TypeError) throw error
@@ -64,6 +73,7 @@ export async function converge(server: Server, { seed, steps, program, log = () 
 
   /** All get everything, so that there is something to learn on each device. */
   async function calm() {
+    lessons = await devices[0]!.undisturbed(() => people[0]!.deckToLearn(5))
     for (const device of devices) {
       const { trouble } = device
       device.trouble = undefined
@@ -77,7 +87,7 @@ export async function converge(server: Server, { seed, steps, program, log = () 
       if (chance.happens(0.1)) await edit()
       if (chance.happens(0.01 * bad)) {
         log('the server forgets')
-        server.do[chance.pick(['expireCursors', 'expireSnapshots'])]!()
+        server.do[chance.pick(forgetting)]!(email)
       }
       if (chance.happens(0.01 * bad)) stop(device, type)
       if (chance.happens(0.03 * bad)) lose(device, `before ${type}`)
@@ -106,13 +116,13 @@ export async function converge(server: Server, { seed, steps, program, log = () 
       const learns = learning && step > steps / 3
       if (learning && step === Math.ceil(steps / 3)) await calm()
       if (chance.happens(0.1)) {
-        log(`the site: ${await site.any()}`)
+        log(`the site: ${await memory.onServer(entities, () => site.any())}`)
       } else if (learns && chance.happens(0.6)) {
         await learn()
       } else if (chance.happens(0.7)) {
         await edit()
       } else if (chance.happens(0.1)) {
-        await choose(device, chance, log).catch((error) => checkFailure(error))
+        await choose(device, chance, memory, log).catch((error) => checkFailure(error))
       } else {
         const { phase, error, stage } = await device.synchronise(learning)
         log(`${device.name} synchronised: ${phase} ${stage ?? ''} ${error ? `${error.code} ${error.message}` : ''}`)
@@ -121,7 +131,7 @@ export async function converge(server: Server, { seed, steps, program, log = () 
     }
     site.returnDecks()
     for (const device of devices) device.trouble = undefined
-    return await settled(server, email, devices, learning, chance, log)
+    return await settled(server, email, devices, learning, chance, memory, log)
   } finally {
     for (const device of devices) device.kill()
     rmSync(folder, { recursive: true })
@@ -139,6 +149,7 @@ async function settled(
   devices: LocalDevice[],
   learning: boolean,
   chance: Chance,
+  memory: Memory,
   log: Options['log'],
 ) {
   for (let round = 1, quiet = 0; quiet < 2; round++) {
@@ -147,13 +158,14 @@ async function settled(
     for (const device of devices) {
       const { error } = await device.synchronise(learning)
       if (error) throw error
-      await choose(device, chance, log)
+      await choose(device, chance, memory, log)
     }
     const unsent = (await Promise.all(devices.map(waiting))).flat()
     quiet = server.do.state(email).sequence === before && !unsent.length ? quiet + 1 : 0
   }
   const expected = onServer(server, email)
   const found = (await Promise.all(devices.map((device) => faults(device, expected)))).flat()
+  found.push(...memory.missing(server.do.state(email).entities, learning ? server.do.learned!(email) : undefined))
   const [first, ...others] = await Promise.all(devices.map(learned))
   for (const other of learning ? others : []) {
     const parted = [...new Set([...first!.keys(), ...other.keys()])].find((key) => first!.get(key) !== other.get(key))
@@ -163,7 +175,7 @@ async function settled(
 }
 
 /** The user goes through the conflicts and chooses. */
-async function choose(device: LocalDevice, chance: Chance, log: Options['log']) {
+async function choose(device: LocalDevice, chance: Chance, memory: Memory, log: Options['log']) {
   for (;;) {
     const items: any[] = await device.sync({ type: 'conflicts' })
     const open = items.map((item) => ({
@@ -184,11 +196,13 @@ async function choose(device: LocalDevice, chance: Chance, log: Options['log']) 
         ...{ type: 'resolve', operation: item.operationId, choice, expected_revision: item.server.revision },
         ...{ expected_local_sequence: item.localSequence, copy_id: choice === 'both' ? chance.id() : null },
       })
-    await resolve(choice).catch((error) => {
-      // Nothing of a withdrawn deck can be sent, so only the server's version is left.
-      if (error.code !== 'local_forbidden' || !item.canKeepServer) throw error
-      return resolve('server')
-    })
+    const decide = () =>
+      resolve(choice).catch((error) => {
+        // Nothing of a withdrawn deck can be sent, so only the server's version is left.
+        if (error.code !== 'local_forbidden' || !item.canKeepServer) throw error
+        return resolve('server')
+      })
+    await memory.during(device, decide, item.server?.data ? [item.server] : [])
   }
 }
 
@@ -197,10 +211,14 @@ const waiting = (device: LocalDevice): Promise<string[]> =>
   device.rows(
     `SELECT json_quote('${device.name} still has '||sequence||' '||action||' '||entity_kind||' '||entity_id||' '||
      coalesce(sync_receipt->>'$.status','unsent')||' '||coalesce(sync_receipt->>'$.code',last_sync_problem,'')||
-     ' after '||(SELECT group_concat(coalesce(r.replacement_sequence,d.depends_on)) FROM local_outbox_dependencies d
-     LEFT JOIN local_sync_replacements r ON r.retired_sequence=d.depends_on WHERE d.sequence=o.sequence))
+     coalesce((SELECT ' after '||group_concat(coalesce(r.replacement_sequence,d.depends_on))
+     FROM local_outbox_dependencies d
+     LEFT JOIN local_sync_replacements r ON r.retired_sequence=d.depends_on WHERE d.sequence=o.sequence),''))
      FROM local_outbox o WHERE sync_retired=0 AND coalesce(sync_receipt->>'$.status','')!='applied'`,
   )
+
+const living = (server: Server, email: string): Entity[] =>
+  server.do.state(email).entities.filter(({ action }: any) => action === 'upsert')
 
 type Holdings = Map<string, string>
 

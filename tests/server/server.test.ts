@@ -102,6 +102,22 @@ test('an operation takes effect once, whatever happens to its answer', async () 
   expect(code(await device.send('POST', '/sync/push', torn))).toEqual([422, 'envelope_invalid'])
 })
 
+test('devices learn of a new card in a route, and not of a mere title', async () => {
+  const device = await Device.login(server)
+  const deck = await device.newDeck('Биология')
+  const id = newId()
+  await device.edit('card', id, 'create', card(id, deck, 'Клетка'))
+  await device.pull()
+  const positions = async () => {
+    const { learningPosition } = await device.ask('GET', `/sync/pull?cursor=${device.cursor}&limit=10`)
+    return [learningPosition, server.do.state('anna@example.org').sequence]
+  }
+  const [position, sequence] = await positions()
+  expect(position).toBe(sequence)
+  await device.edit('card', id, 'update', card(id, deck, 'Живая клетка'))
+  expect(await positions()).toEqual([position, sequence + 1])
+})
+
 test('an image travels before its card, and a download holds all of a deck', async () => {
   const [one, other] = [await Device.login(server), await Device.login(server)]
   const deck = await one.newDeck('Биология')

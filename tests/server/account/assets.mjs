@@ -106,6 +106,16 @@ export const routes = [
 ]
 
 export const actions = {
+  /** Forgets the images that devices sent and no card names yet. */
+  loseImages(service, name) {
+    const { workspace } = service.user(name)
+    const named = new Set(
+      [...workspace.entities.values()].flatMap(({ data }) => data?.assetRefs ?? []).map(({ assetId }) => assetId),
+    )
+    for (const [id, { canonical }] of workspace.images) {
+      if (!named.has(id) && !named.has(canonical?.assetId)) workspace.images.delete(id)
+    }
+  },
   expireGrants(service) {
     service.grantKey = undefined
   },

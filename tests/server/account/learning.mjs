@@ -1,7 +1,7 @@
 // Learning of a workspace: definitions, study runs, tests and reviews.
 import { freeze, frozenPage } from './frozen.mjs'
 import { importedRun, importedTest, studyOpen } from './learning/imports.mjs'
-import { cardReceived, recorded } from './learning/material.mjs'
+import { cardReceived, learningOf, recorded } from './learning/material.mjs'
 import { learningRecords } from './learning/records.mjs'
 import { reviewEvent } from './learning/reviews.mjs'
 import { studyRun } from './learning/study.mjs'
@@ -50,5 +50,25 @@ export const kinds = {
   study_open: studyOpen,
   review_event: reviewEvent,
 }
-export const actions = {}
+export const actions = {
+  /** What was learned, by the names that devices gave it: ratings, answers and opened cards. */
+  learned(service, name) {
+    const { workspace } = service.user(name)
+    const { reviews, runs, tests } = learningOf(workspace)
+    const answers = (attempts) => attempts.flatMap(({ id, confirmation }) => (confirmation ? [id] : []))
+    return {
+      ratings: [...reviews.values()].flatMap(({ ratings }) => ratings.map(({ order }) => order.split(':').slice(1, 3))),
+      steps: [
+        ...[...runs.values()].flatMap(({ state: { items } }) => [
+          ...items.flatMap(({ id, openedAt }) => (openedAt ? [id] : [])),
+          ...items.flatMap(({ attempts }) => answers(attempts)),
+        ]),
+        ...[...tests.values()].flatMap(({ state }) => answers(state.attempts)),
+      ],
+      withdrawn: workspace.log.flatMap(({ kind, id, action }) =>
+        kind === 'access' && action === 'deleted' ? [id] : [],
+      ),
+    }
+  },
+}
 export const hooks = { recorded, cardReceived, snapshotsExpired: (service) => service.frozen?.clear() }

@@ -1,4 +1,5 @@
 // What learning keeps of a workspace, and what a change of material does to it.
+import { canonical } from '../canonical.mjs'
 import { conditionsOf, definitionsOf, questionOf, quizRevision } from './definitions.mjs'
 
 /**
@@ -84,8 +85,22 @@ const names = (route, cardId) =>
     (item) => item.cardId === cardId,
   )
 
-/** An entity got a new version: runs by the old questions may have to end. */
+/** What is learned of an entity: the cards of a route in their sections, the questions of a card. */
+function lessonsOf(entity) {
+  if (entity?.action !== 'upsert') return null
+  const { quizPolicy, sections = [], unsectionedItems, bundle } = entity.data
+  if (entity.kind === 'card') return canonical(bundle.quizzes)
+  const cards = (items) => items.map(({ cardId }) => cardId)
+  return canonical([quizPolicy, sections.map(({ id, items }) => [id, cards(items)]), cards(unsectionedItems)])
+}
+
+/** An entity got a new version: devices may have to learn by it, and runs by the old questions may have to end. */
 export function recorded(workspace, entity, before) {
+  // A new card counts once its route lists it.
+  const teaches = entity.kind === 'route' || (entity.kind === 'card' && before)
+  if (teaches && lessonsOf(entity) !== lessonsOf(before)) {
+    workspace.learningPosition = workspace.reviewPosition = entity.revision
+  }
   if (entity.kind === 'route') checkRoute(workspace, entity.id, entity.revision)
   // A review record holds only for the version of the card that it names.
   const hasQuestions = [entity, before].some((version) => version?.data?.bundle?.recallItems?.length)

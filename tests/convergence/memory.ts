@@ -1,0 +1,223 @@
+// What people did, as the library took it, to be looked for in the end. Nothing of it may be gone unless somebody who
+// saw it removed or replaced it, or chose another version.
+import type { LocalDevice, Witness } from './device'
+
+export interface Entity {
+  kind: string
+  id: string
+  deckId: string
+  data: any
+}
+
+/** One thing that can be changed by itself: a field of an entity, or an item of a list. */
+interface Part {
+  value: string
+  /** Another entity that it names: with that it goes, too. */
+  names?: string
+  /** Whether a copy of the card may hold it instead. */
+  copied?: boolean
+}
+type Parts = Map<string, Part>
+
+interface Written extends Part {
+  at: number
+  /** Somebody who saw it replaced or removed it. */
+  gone: boolean
+}
+
+/** Of a device's links between cards only the text counts: it depends on what the server can show. */
+const plain = (html: string) => html.replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
+const copyMark = / \(локальная копия\)$/
+
+function nodeText({ type, content, assetId }: any): string {
+  return type === 'text' ? plain(content.html) : `${type} ${assetId ?? ''}`
+}
+
+const describe: Record<string, (entity: Entity, add: (slot: string, part: Part) => void) => void> = {
+  folder({ data }, add) {
+    add('title', { value: data.title })
+    add('folder', { value: String(data.parentId), names: data.parentId })
+  },
+  deck({ data }, add) {
+    add('title', { value: data.title })
+    add('description', { value: String(data.description) })
+    add('folder', { value: String(data.folderId), names: data.folderId })
+    add('cover', { value: String(data.coverCardId), names: data.coverCardId })
+    for (const card of data.cardIds ?? []) add(`card ${card}`, { value: 'listed', names: card })
+  },
+  card({ data: { bundle } }, add) {
+    const copied = true
+    add('title', { value: bundle.title.replace(copyMark, ''), copied })
+    for (const field of ['description', 'assignment']) add(field, { value: bundle[field] ?? '', copied })
+    add('tags', { value: [...bundle.meta.tags].sort().join() })
+    for (const node of bundle.document.nodes) add(`block ${node.id}`, { value: nodeText(node), copied })
+    for (const { prompt } of [...bundle.recallItems, ...bundle.quizzes]) {
+      add(`question ${prompt}`, { value: prompt, copied })
+    }
+  },
+  route({ data }, add) {
+    add('title', { value: data.title })
+    add('quizzes', { value: data.quizPolicy })
+    const items = (list: any[], section: string) => {
+      for (const { id, cardId } of list) add(`item ${id}`, { value: `${cardId} in ${section}`, names: cardId })
+    }
+    for (const { id, title, items: list } of data.sections ?? []) {
+      add(`section ${id}`, { value: title })
+      items(list, id)
+    }
+    items(data.unsectionedItems ?? [], 'none')
+  },
+}
+
+function partsOf(entities: Entity[]): Parts {
+  const parts: Parts = new Map()
+  for (const entity of entities) {
+    describe[entity.kind]!(entity, (slot, part) => parts.set(`${entity.kind} ${entity.id} ${slot}`, part))
+  }
+  return parts
+}
+
+/** The library's own rows in the form that the server keeps. */
+async function held(device: LocalDevice): Promise<Entity[]> {
+  const rows = await device.rows(`
+    SELECT json_array('folder',id,id,json_object('title',title,'parentId',parent_id)) FROM local_folders
+    UNION ALL SELECT json_array('deck',id,id,json_object('title',title,'description',description,
+      'folderId',folder_id,'coverCardId',cover_card_id,'cardIds',json((SELECT json_group_array(card_id)
+        FROM local_card_refs r WHERE r.scope=d.scope AND r.deck_id=d.id)))) FROM local_decks d
+    UNION ALL SELECT json_array('card',id,deck_id,json_object('bundle',json(bundle))) FROM local_cards
+    UNION ALL SELECT json_array('route',id,deck_id,json(structure)) FROM local_routes`)
+  return rows.map(([kind, id, deckId, data]) => ({ kind, id, deckId, data }))
+}
+
+/** Not kept yet: what two devices change of a folder, deck or route, and what is edited while it is deleted elsewhere. */
+const notKept = (slot: string, there: Set<string>) => !slot.startsWith('card ') || !there.has(slot.split(' ')[1]!)
+
+/** Refusals of learning after which it can't go on: its material or its run is another one by now. */
+const overtaken = new Set([
+  ...['review_access_changed', 'review_question_changed', 'active_attempt_changed', 'learning_route_updated'],
+  ...['stale_learning_definition', 'deleted'],
+])
+
+/** What the server has of the learning. */
+interface ServerLearning {
+  /** [device, number] of each. */
+  ratings: string[][]
+  /** Answers and opened cards. */
+  steps: string[]
+  /** Not kept yet: unsent learning of decks that were withdrawn as deleted and given back. */
+  withdrawn: string[]
+}
+
+interface Learned {
+  /** What the server names it by. */
+  id: string
+  /** The rating or run whose refusal ends it, too. */
+  of: string
+  /** With them it goes. */
+  material: string[]
+}
+
+export class Memory implements Witness {
+  private time = 0
+  private readonly written = new Map<string, Map<string, Written>>()
+  private readonly learned = new Map<string, Learned>()
+  private readonly refused = new Map<string, string>()
+
+  stored({ type, basis, change, query }: any) {
+    const learn = (id: string, of: string, material: string[]) => this.learned.set(id, { id, of, material })
+    if (type === 'commit') {
+      const id = `${basis.deviceId} ${basis.deviceSequence}`
+      learn(id, id, [basis.item.cardId, basis.item.sourceDeckId, query.deckId])
+    }
+    if (type === 'commit_study' || type === 'commit_test') {
+      const { items = [], attempts = [] } = change.state
+      // Not kept yet: a run or test ends, unsent as it may be, when one of its cards is deleted.
+      const cards = [...items.map(({ cardId }: any) => cardId), ...attempts.map((each: any) => each.definition.card.id)]
+      const material = [change.payload.deckId, change.payload.routeId, ...cards]
+      for (const item of items) if (item.openedAt) learn(item.id, change.id, material)
+      for (const { id, confirmation } of [...attempts, ...items.flatMap((item: any) => item.attempts)]) {
+        if (confirmation) learn(id, change.id, material)
+      }
+    }
+  }
+
+  answered({ id, kind, payload }: any, { status, code }: any) {
+    if (status !== 'rejected' && status !== 'conflict') return
+    this.refused.set(kind === 'review_event' ? `${payload.deviceId} ${payload.deviceSequence}` : id, code)
+  }
+
+  private missingLearning(there: Set<string>, { ratings, steps, withdrawn }: ServerLearning) {
+    const kept = [...ratings.map(([device, number]) => `${device} ${Number(number)}`), ...steps]
+    const twice = kept.filter((id, at) => kept.indexOf(id) !== at).map((id) => `${id} counts twice`)
+    const known = new Set(kept)
+    const lost = [...this.learned.values()].filter(
+      ({ id, of, material }) =>
+        !known.has(id) &&
+        !overtaken.has(this.refused.get(of) ?? '') &&
+        material.every((each) => there.has(each) && !withdrawn.includes(each)),
+    )
+    return [...twice, ...lost.map(({ id, of }) => `learned, but gone: ${id} of ${of} ${this.refused.get(of) ?? ''}`)]
+  }
+
+  private note(before: Parts[], after: Parts) {
+    this.time++
+    const slots = new Set([...before.flatMap((parts) => [...parts.keys()]), ...after.keys()])
+    for (const slot of slots) {
+      const now = after.get(slot)
+      const seen = before.flatMap((parts) => parts.get(slot) ?? [])
+      const values = this.written.get(slot) ?? new Map<string, Written>()
+      this.written.set(slot, values)
+      for (const { value } of seen) {
+        const known = values.get(value)
+        if (known && value !== now?.value) known.gone = true
+      }
+      if (now && !seen.some(({ value }) => value === now.value)) {
+        values.set(now.value, { gone: false, ...values.get(now.value), ...now, at: this.time })
+      }
+    }
+  }
+
+  /**
+   * Remembers what a person's act changes on a device. `seen`: what else they were shown and decided about. An act that
+   * broke off may have been stored as well.
+   */
+  async during<T>(device: LocalDevice, act: () => Promise<T>, seen: Entity[] = []): Promise<T> {
+    const before = partsOf(await device.undisturbed(() => held(device)))
+    try {
+      return await act()
+    } finally {
+      this.note([before, partsOf(seen)], partsOf(await device.undisturbed(() => held(device))))
+    }
+  }
+
+  /** The same for what is changed on the server itself. */
+  async onServer<T>(entities: () => Entity[], act: () => Promise<T>): Promise<T> {
+    const before = partsOf(entities())
+    const done = await act()
+    this.note([before], partsOf(entities()))
+    return done
+  }
+
+  /** What is missing in the end, in the server's entities and, if it matters, in its learning. */
+  missing(entities: (Entity & { action: string })[], learning?: ServerLearning): string[] {
+    const living = entities.filter(({ action }) => action === 'upsert')
+    const there = new Set(living.map(({ id }) => id))
+    const now = partsOf(living)
+    const copies = new Set([...now.values()].filter(({ copied }) => copied).map(({ value }) => value))
+    // It had reached everybody before its deck or card was deleted.
+    const buried = partsOf(entities.filter(({ action, data }) => action === 'deleted' && data))
+    const lost = learning ? this.missingLearning(there, learning) : []
+    for (const [slot, values] of this.written) {
+      if (notKept(slot, there)) continue
+      const kept = now.get(slot)
+      for (const { value, names, copied, gone, at } of values.values()) {
+        if (gone || kept?.value === value || buried.get(slot)?.value === value) continue
+        if ((names && !there.has(names)) || (copied && copies.has(value))) continue
+        // Of a card's field that two devices changed, the version that surely is the later one stays.
+        if (slot.startsWith('card ') && kept && (values.get(kept.value)?.at ?? 0) > at) continue
+        lost.push(`${slot} was ${value}, and is ${kept?.value}`)
+      }
+    }
+    return lost
+  }
+}
