@@ -197,6 +197,22 @@ test('answers about a deleted card keep nothing that could be applied', async ()
   await vi.waitFor(() => expect(panel.candidatesFor(panel.operations[0]!)).toHaveLength(1))
 })
 
+test('a damaged answer fails alone, with as much of it as can be read', async () => {
+  const finished = { status: 'completed', outcome: 'success', result: {}, result_available: true } as const
+  answers['GET /ai/operations'] = () => ({
+    data: [
+      null,
+      { id: '1' },
+      { ...operation('2', finished), target: 'D', result: 'x', suggestions: [null, { id: 's', payload: 7 }, 'x'] },
+      operation('3', { ...finished, suggestions: [{ id: 't', payload: { prompt: 'Что?' } }] }),
+    ],
+    meta: { current_page: 1, last_page: 1, total: 4, anchor_id: '3' },
+  })
+  await open()
+  await vi.waitFor(() => expect(panel.operations.map(({ id }) => id)).toEqual(['3', '2']))
+  expect(panel.operations.map((each) => panel.candidatesFor(each).length)).toEqual([1, 0])
+})
+
 test('a card that changed meanwhile takes no answer', async () => {
   const apply = vi.fn(async () => true)
   answers['POST /ai/operations'] = () => ({ data: operation('1'), request_decision: { key: 'K', state: 'accepted' } })

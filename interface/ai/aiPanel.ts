@@ -356,28 +356,25 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
   const applying = ref<string | null>(null)
   const applicationMessages = shallowRef<ReadonlyMap<string, string>>(new Map())
   const applicationResults = shallowRef<ReadonlyMap<string, AppliedCandidate[]>>(new Map())
-  const appliedIds = shallowRef<ReadonlySet<string>>(new Set())
+  /** What was taken over, each with the contents that the card had without it. */
+  const applied = shallowRef<ReadonlyMap<string, readonly string[]>>(new Map())
 
   const candidatesFor = (operation: AiOperation): Candidate[] =>
     (operation.suggestions ?? [])
       .filter(({ payload }) => payload)
       .map(({ id, payload }) => ({ id, payload: edited.value.get(id) ?? payload }))
 
-  /** What the card became by an answer, part of which may still be applied. */
-  const ownRevisions = new Map<string, string>()
-
   function isForThisContent({ id }: AiOperation): boolean {
     const identity = integration.value?.contentIdentity
-    const revision = storage.revisionOf(id)
-    return revision === null || revision === identity || ownRevisions.get(id) === identity
+    const known = storage.revisionsOf(id)
+    return !known.length || (identity !== undefined && known.includes(identity))
   }
 
   /** Whoever took it back with "undo" may apply it again. */
-  const isTakenBack = ({ id }: AiOperation) =>
-    ownRevisions.has(id) && storage.revisionOf(id) === integration.value?.contentIdentity
+  const isTakenBack = (id: string) => applied.value.get(id)!.includes(integration.value?.contentIdentity ?? '')
 
   const isApplied = (id: string, operation: AiOperation) =>
-    (appliedIds.value.has(id) && !isTakenBack(operation)) || integration.value?.isApplied?.(id, operation) === true
+    (applied.value.has(id) && !isTakenBack(id)) || integration.value?.isApplied?.(id, operation) === true
 
   const say = (operation: AiOperation, text: string) =>
     (applicationMessages.value = new Map([...applicationMessages.value, [operation.id, text]]))
@@ -397,6 +394,7 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
     applying.value = operation.id
     say(operation, '')
     try {
+      const before = current.contentIdentity
       const stillThere = () => {
         const now = held.find(operation.id)
         return (
@@ -420,7 +418,7 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
       const answer = await current.apply(held.find(operation.id)!, candidates, extra, confirm)
       if (!core.alive() || !answer) return
       const results = answer === true ? chosen.map(({ id }) => ({ id, added: true })) : answer.candidates
-      noteApplied(operation, results, answer !== true)
+      noteApplied(operation, results, answer !== true, before)
     } catch (failure) {
       if (core.alive()) applyFailed(operation, aiMessage(failure))
     } finally {
@@ -433,8 +431,10 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
     else fail(text)
   }
 
-  function noteApplied(operation: AiOperation, results: AppliedCandidate[], each: boolean) {
-    appliedIds.value = new Set([...appliedIds.value, ...results.filter(({ added }) => added).map(({ id }) => id)])
+  function noteApplied(operation: AiOperation, results: AppliedCandidate[], each: boolean, before?: string) {
+    const without = before === undefined ? [] : [...storage.revisionsOf(operation.id), before]
+    const added = results.filter((result) => result.added).map(({ id }) => [id, without] as const)
+    applied.value = new Map([...applied.value, ...added])
     if (each) applicationResults.value = new Map([...applicationResults.value, [operation.id, results]])
     const refused = results.filter(({ added }) => !added)
     if (refused.length) {
@@ -442,9 +442,13 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
       say(operation, `Не добавлено: ${refused.length}. ${reasons}`)
     }
     if (operation.type === 'suggest_card_layout') notify('Оформление применено. Сохраните карточку.', 'success')
-    // The card is now another one than the request was made for, by the answer's own doing.
+    // The card is now another one than requests were made for, but only by an answer: the others still fit it.
     const identity = integration.value?.contentIdentity
-    if (identity) ownRevisions.set(operation.id, identity)
+    for (const { id } of held.list.value) {
+      const known = storage.revisionsOf(id)
+      if (!identity || !before || known.includes(identity) || !known.includes(before)) continue
+      storage.keepRevisions(id, [...known, identity])
+    }
   }
 
   /* ---- Cancelling, removing, hiding ---- */
@@ -469,7 +473,8 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
         (cancellationMessages.value = new Map([...cancellationMessages.value, [operation.id, text]]))
       answer('')
       try {
-        held.merge(await core.client.cancel(operation.id))
+        const cancelled = await core.client.cancel(operation.id)
+        if (cancelled) held.merge(cancelled)
         await held.listActive()
       } catch {
         const unconfirmed = 'Не удалось подтвердить отмену. Обновите состояние.'
@@ -494,7 +499,7 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
       }
       const listed = history.includes(operation)
       held.remove(operation.id)
-      storage.forgetRevision(operation.id)
+      storage.forgetRevisions(operation.id)
       if (listed) {
         history.clear()
         await history.reload()

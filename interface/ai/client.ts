@@ -1,5 +1,6 @@
 import type { AiRequest } from '@/native/bridge'
-import { isRecord } from './foreign'
+import { isRecord, listOf, recordOf } from './foreign'
+import { readOperation } from './operations'
 import type { Admission, AiOperation, AiTarget, Availability, LinkContext, RequestDecision, Snapshot } from './types'
 
 export type SendAi = <T>(request: AiRequest, signal?: AbortSignal) => Promise<T>
@@ -15,9 +16,11 @@ export interface StartBody {
   idempotency_key?: string
 }
 
-export interface HistoryPage {
-  data: AiOperation[]
-  meta: { current_page: number; last_page: number; total: number; anchor_id: string | null }
+interface HistoryMeta {
+  current_page: number
+  last_page: number
+  total: number
+  anchor_id: string | null
 }
 
 const requestTargetKeys = [
@@ -83,17 +86,24 @@ export class AiClient {
   recover = async (workspace: string, key: string) =>
     decided(await this.post('/ai/recover', { workspace_id: workspace, idempotency_key: key }))
 
-  active = async (workspace: string, after?: string | null) =>
-    (await this.get('/ai/operations', { active: true, workspace_id: workspace, after })) as {
-      data: AiOperation[]
-      meta?: { admission?: Admission | null; after?: string | null }
-    }
+  active = (workspace: string, after?: string | null) =>
+    this.page<{ admission?: Admission | null; after?: string | null } | undefined>({
+      active: true,
+      workspace_id: workspace,
+      after,
+    })
 
-  show = async (id: string) => dataOf<AiOperation>(await this.get(operationPath(id)))
+  /** Undefined when nobody can read it. */
+  show = async (id: string) => readOperation(dataOf(await this.get(operationPath(id))))
 
-  list = async (params: Record<string, unknown>) => (await this.get('/ai/operations', params)) as HistoryPage
+  list = (params: Record<string, unknown>) => this.page<HistoryMeta>(params)
 
-  cancel = async (id: string) => dataOf<AiOperation>(await this.post(operationPath(id, '/cancel')))
+  private async page<Meta>(params: Record<string, unknown>) {
+    const { data, meta } = recordOf(await this.get('/ai/operations', params))
+    return { data: listOf(data).flatMap((each) => readOperation(each) ?? []), meta: meta as Meta }
+  }
+
+  cancel = async (id: string) => readOperation(dataOf(await this.post(operationPath(id, '/cancel'))))
 
   removeFromHistory = (id: string) =>
     this.send<unknown>({ method: 'DELETE', path: operationPath(id, '/history') }) as Promise<void>
@@ -125,6 +135,8 @@ export type StartAnswer = (RequestDecision & { id?: undefined }) | (AiOperation 
 function decided(answer: unknown): StartAnswer {
   const data = dataOf<StartAnswer>(answer)
   if (data.state) return data
-  const decision = (answer as { request_decision?: RequestDecision }).request_decision
-  return { ...data, ...(decision && { request_decision: decision }) } as StartAnswer
+  const operation = readOperation(data)
+  if (!operation) throw new Error('Сервер прислал повреждённый ответ.')
+  const { request_decision: decision } = recordOf(answer)
+  return { ...operation, ...(isRecord(decision) && { request_decision: decision }) } as StartAnswer
 }

@@ -89,7 +89,8 @@ export function holdOperations(core: Core, on: { merged(operation: AiOperation):
         const operation = await client.show(id)
         if (!core.alive()) return false
         const waited = unresolved.delete(id)
-        merge(operation, { announce: announce || waited })
+        if (operation) merge(operation, { announce: announce || waited })
+        else drop(id)
         return true
       } catch (failure) {
         if (!core.alive()) return false

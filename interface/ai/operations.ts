@@ -1,4 +1,5 @@
 import { coverageActions } from './actions'
+import { isRecord, recordsOf, textOf } from './foreign'
 import { isActive, type AiOperation, type AiTarget, type LinkContext } from './types'
 
 const kindOf = (target: AiTarget) => target.kind ?? 'card'
@@ -33,6 +34,29 @@ export function isIncomplete(operation: AiOperation): boolean {
   if (type === 'suggest_card_links') return !result || lacksPayload
   if (type === 'suggest_improvement') return !result?.improvement || lacksPayload
   return !suggestions?.length || lacksPayload
+}
+
+const recordMembers = [
+  'target',
+  'history_target',
+  'link_context',
+  'parameters',
+  'result',
+  'repeat_scope',
+  'source',
+  'request_decision',
+] as const
+
+/** An operation as the rest of the assistant may rely on it. Damaged parts are left out; undefined when nothing is left. */
+export function readOperation(value: unknown): AiOperation | undefined {
+  if (!isRecord(value)) return undefined
+  if (![value.id, value.type, value.status, value.created_at].every(textOf)) return undefined
+  const operation = { ...value }
+  for (const key of recordMembers) if (key in value && !isRecord(value[key])) operation[key] = null
+  operation.suggestions = recordsOf(value.suggestions)
+    .filter(({ id }) => textOf(id))
+    .map(({ payload, ...rest }) => ({ ...rest, payload: isRecord(payload) ? payload : null }))
+  return operation as unknown as AiOperation
 }
 
 export const newestFirst = (a: AiOperation, b: AiOperation) =>

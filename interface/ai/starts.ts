@@ -62,7 +62,7 @@ export function useStarts(
     }
     const decision = answer.request_decision
     if (decision?.key !== undefined && decision.key !== key) return
-    if (record.contentIdentity) storage.keepRevision(answer.id, record.contentIdentity)
+    if (record.contentIdentity) storage.keepRevisions(answer.id, [record.contentIdentity])
     forget(key)
     held.admissionReader()(decision?.admission)
     on.accepted(answer, record, recovered)

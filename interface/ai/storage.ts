@@ -99,10 +99,14 @@ export class AiStorage {
   keepDraft = (draft: OfflineDraft | null) => this.write(this.key('draft', `:${this.workspace}`), draft)
 
   private revisionKey = (operation: string) => this.key('device-revision', `:${this.workspace}:${operation}`)
-  /** What the card was when an operation was started with it. */
-  revisionOf = (operation: string) => this.read(this.revisionKey(operation)) as string | null
-  keepRevision = (operation: string, identity: string) => this.write(this.revisionKey(operation), identity)
-  forgetRevision = (operation: string) => this.write(this.revisionKey(operation), null)
+  /** What the card was when an operation was started with it, and what answers applied since have made of it. */
+  revisionsOf(operation: string): string[] {
+    const value = this.read(this.revisionKey(operation))
+    return typeof value === 'string' ? [value] : textsOf(value)
+  }
+  keepRevisions = (operation: string, identities: string[]) =>
+    this.write(this.revisionKey(operation), identities.length > 1 ? identities : identities[0])
+  forgetRevisions = (operation: string) => this.write(this.revisionKey(operation), null)
 
   /** How the panel was left: "placement", "width" and "footer-height" are plain texts. */
   layout(name: 'placement' | 'width' | 'footer-height') {

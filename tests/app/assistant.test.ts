@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
 import { App } from './driver'
+import { save } from './editing'
 import { cardId, deckId, makeDeck, mutate } from './material'
 
 let server: Server
@@ -203,6 +204,32 @@ test('every answer changes the card, and is taken back with one step', { timeout
   expect(await app.text('.ai-messages')).toContain('Рекомендации по карточке')
   await ask('Измени оформление')
   expect(await app.text('.ai-messages')).toContain('Карточка уже хорошо оформлена.')
+})
+
+test('an answer can still be applied after another one, a save and a restart', async () => {
+  await makeCard()
+  await openCard()
+  await openPanel()
+  await ask('Предложи таблицу')
+  await ask('Предложи вопрос')
+  await apply()
+  await expect.poll(shownCard).toContain('вопросов: 1')
+  await ask('Предложи диаграмму')
+  await save(app)
+  await app.restart()
+
+  await openCard()
+  await app.click('.ai-launcher')
+  for (const expected of ['Следствие', 'То, что вызывает следствие']) {
+    await app.until(() => {
+      document.dispatchEvent(new Event('visibilitychange'))
+      const buttons = [...document.querySelectorAll<HTMLButtonElement>('.ai-actions__apply')]
+      const next = buttons.findLast((button) => !button.disabled)
+      next?.click()
+      return next !== undefined
+    })
+    await expect.poll(shownCard).toContain(expected)
+  }
 })
 
 test('a new arrangement is shown before it moves the blocks, and brings nothing else along', async () => {

@@ -7,6 +7,7 @@ import type { AiOperation, Candidate, CellAddress } from '../types'
 import { cellOf, nodeOf, selectionOf } from './answerPlace'
 import { improvementBlocked, isImproved } from './improvement'
 import { isLinked, linkProblem, proposedLink } from './links'
+import { hasQuestion, questionKindOf } from './questions'
 import { cellHtml, emptyCellFingerprint } from './snapshots'
 import type { CardSource } from './source'
 import { isValidSelection } from './textEdit'
@@ -83,6 +84,8 @@ export function candidateProblem(source: CardSource, operation: AiOperation, can
 
 export function isPresent(bundle: CardBundle, operation: AiOperation, candidate: Candidate): boolean {
   if (operation.type === 'suggest_improvement') return isImproved(bundle, operation, candidate)
+  const kind = questionKindOf(operation)
+  if (kind) return hasQuestion(bundle, kind, candidate)
   const link = operation.type === 'suggest_card_links' ? proposedLink(candidate) : undefined
   return !!link && isLinked(bundle, link)
 }

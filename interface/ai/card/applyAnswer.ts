@@ -17,7 +17,7 @@ import { cellOf, nodeOf, selectionOf } from './answerPlace'
 import { diagramProblem, invalidDiagram, noMoreBlocks, nodeOfPayload } from './generatedBlocks'
 import { changedSource, improve, rememberGrowth } from './improvement'
 import { insertLinks } from './links'
-import { addQuestions } from './questions'
+import { addQuestions, questionKindOf } from './questions'
 import { fitChanged } from './renderCheck'
 import { cellHtml } from './snapshots'
 import type { CardSource } from './source'
@@ -59,10 +59,11 @@ export async function planAnswer(
   }
   switch (type) {
     case 'suggest_recall_questions':
-    case 'suggest_card_quizzes': {
-      const kind = type === 'suggest_recall_questions' ? 'recall' : 'quiz'
-      return { apply: (draft) => addQuestions(draft, kind, candidates, replace), nodes: [] }
-    }
+    case 'suggest_card_quizzes':
+      return {
+        apply: (draft) => addQuestions(draft, questionKindOf(operation)!, candidates, replace),
+        nodes: [],
+      }
     case 'suggest_diagram':
     case 'suggest_card_table':
     case 'generate_card_content':

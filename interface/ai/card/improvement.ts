@@ -4,7 +4,7 @@ import { richTextToPlain, sanitizeRichText } from '@/document/richText'
 import type { CardBundle, CardDocument, CardNode, TableNode } from '@/document/types'
 import { findCell, setCellHtml } from '@/editor/model/tableOperations'
 import { isBlocked } from '@/editor/model/selection'
-import { recordOf, recordsOf, textOf } from '../foreign'
+import { isRecord, recordOf, recordsOf, textOf } from '../foreign'
 import type { AiOperation, Candidate, Payload, Snapshot, TextSelection } from '../types'
 import { selectionOf } from './answerPlace'
 import { fingerprint } from './fingerprint'
@@ -94,10 +94,9 @@ export function improvementSnapshot(source: CardSource, { node, selection }: Cho
 interface Manifest {
   metadata_fingerprint?: string
   unsupported_types?: { image: number; shape: number }
-  sources?: { node_id: string; fingerprint: string }[]
+  sources: { node_id: string; fingerprint: string }[]
   /** Only known when the whole card was sent. */
   visual_context_fingerprint?: string | null
-  selection?: TextSelection | null
 }
 
 export const nodeFingerprint = ({ id, type, locked, ...node }: CardNode) =>
@@ -160,13 +159,21 @@ const editsOf = ({ payload }: Candidate): ImprovementEdit[] =>
     content: recordOf(content),
   }))
 
-const manifestOf = (operation: AiOperation) => operation.result?.improvement as Manifest | undefined
+function manifestOf({ result }: AiOperation): Manifest | undefined {
+  const manifest = result?.improvement
+  if (!isRecord(manifest)) return undefined
+  const sources = recordsOf(manifest.sources).map(({ node_id, fingerprint }) => ({
+    node_id: textOf(node_id),
+    fingerprint: textOf(fingerprint),
+  }))
+  return { ...manifest, sources }
+}
 
 export function improvementBlocked(source: CardSource, operation: AiOperation, candidate: Candidate) {
   const manifest = manifestOf(operation)
   const { bundle } = source
   if (!manifest) return changedSource
-  const { sources = [], unsupported_types: unsupported, metadata_fingerprint: metadata } = manifest
+  const { sources, unsupported_types: unsupported, metadata_fingerprint: metadata } = manifest
   const nodes = sources.flatMap(({ node_id }) => bundle.document.nodes.find(({ id }) => id === node_id) ?? [])
   if (nodes.length !== sources.length) return changedSource
   if (metadata && metadata !== fingerprint([metadataOf(source), referencesOf(bundle, nodes)])) return changedSource

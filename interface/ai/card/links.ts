@@ -13,8 +13,8 @@ import { indexHtml, indexText, sliceOf, spanOfRange, type Span, type TextIndex }
 /** Words of the card that an answer makes a link. */
 export interface LinkPlace extends Span {
   node_id: string
-  row_id?: string | null
-  column_id?: string | null
+  row_id?: string
+  column_id?: string
   prefix?: string
   suffix?: string
   source_fingerprint?: string
@@ -28,6 +28,7 @@ export interface ProposedLink {
   source: LinkPlace
 }
 
+const optionalText = (value: unknown) => (typeof value === 'string' ? value : undefined)
 const numberOf = (value: unknown) => (typeof value === 'number' ? value : -1)
 
 export function proposedLink({ payload }: Candidate): ProposedLink | undefined {
@@ -39,7 +40,16 @@ export function proposedLink({ payload }: Candidate): ProposedLink | undefined {
     title: textOf(link.title),
     quote: textOf(link.quote),
     reason: textOf(link.reason),
-    source: { ...(source as unknown as LinkPlace), start: numberOf(source.start), end: numberOf(source.end) },
+    source: {
+      node_id: link.source.node_id,
+      row_id: optionalText(source.row_id),
+      column_id: optionalText(source.column_id),
+      start: numberOf(source.start),
+      end: numberOf(source.end),
+      prefix: optionalText(source.prefix),
+      suffix: optionalText(source.suffix),
+      source_fingerprint: optionalText(source.source_fingerprint),
+    },
   }
 }
 
@@ -133,11 +143,7 @@ export function linkProblem(bundle: CardBundle, link: ProposedLink): string | un
 }
 
 export const overlap = ({ source: a }: ProposedLink, { source: b }: ProposedLink) =>
-  a.node_id === b.node_id &&
-  (a.row_id ?? null) === (b.row_id ?? null) &&
-  (a.column_id ?? null) === (b.column_id ?? null) &&
-  a.start < b.end &&
-  b.start < a.end
+  a.node_id === b.node_id && a.row_id === b.row_id && a.column_id === b.column_id && a.start < b.end && b.start < a.end
 
 export function insertLinks(draft: CardBundle, candidates: readonly Candidate[]) {
   const links = candidates.flatMap((candidate) => proposedLink(candidate) ?? [])

@@ -8,12 +8,15 @@ import {
   type QuestionForm,
 } from '@/editor/model/assessments'
 import { recordsOf, textOf } from '../foreign'
-import type { Candidate, Payload } from '../types'
+import type { AiOperation, Candidate, Payload } from '../types'
 
 const wordsOf = (value: unknown) => textOf(value).trim()
 const normal = (text: string) => text.normalize('NFKC').trim().replace(/\s+/g, ' ').toLowerCase()
 
 export type QuestionKind = 'recall' | 'quiz'
+
+export const questionKindOf = ({ type }: AiOperation): QuestionKind | undefined =>
+  type === 'suggest_recall_questions' ? 'recall' : type === 'suggest_card_quizzes' ? 'quiz' : undefined
 
 const listOf = (bundle: CardBundle, kind: QuestionKind): (RecallItem | Quiz)[] =>
   kind === 'recall' ? bundle.recallItems : bundle.quizzes
@@ -69,6 +72,12 @@ export function payloadOf(kind: QuestionKind, payload: Payload, form: QuestionFo
   return { ...payload, prompt: form.prompt, context, ...(kind === 'recall' ? { answer: form.answer } : { items }) }
 }
 
+const isAsked = (list: readonly (RecallItem | Quiz)[], prompt: string) =>
+  list.some((question) => normal(question.prompt) === normal(prompt))
+
+export const hasQuestion = (bundle: CardBundle, kind: QuestionKind, { payload }: Candidate) =>
+  isAsked(listOf(bundle, kind), wordsOf(payload?.prompt))
+
 /** Adds the chosen questions to a draft, or puts the only one in place of another. */
 export function addQuestions(
   draft: CardBundle,
@@ -88,7 +97,12 @@ export function addQuestions(
   }
   for (const { payload } of candidates) {
     const content = kind === 'recall' ? recallOf(payload ?? {}) : quizOf(payload ?? {})
-    if (list.some((other) => other !== old && normal(other.prompt) === normal(content.prompt))) {
+    if (
+      isAsked(
+        list.filter((other) => other !== old),
+        content.prompt,
+      )
+    ) {
       throw new Error('Такой вопрос уже есть в карточке.')
     }
     if (old) Object.assign(old, content)

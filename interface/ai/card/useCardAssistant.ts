@@ -29,7 +29,7 @@ import { createContextHighlight } from './contextHighlight'
 import { fingerprint } from './fingerprint'
 import { improvementProblem } from './improvement'
 import { proposedLink, referenceOfKey } from './links'
-import { hasRoom, payloadOf, proposedQuestion, replaceable } from './questions'
+import { hasRoom, payloadOf, proposedQuestion, questionKindOf, replaceable } from './questions'
 import { cellHtml, cellIndexText, cellText, linkSources, snapshotFor } from './snapshots'
 import type { CardSource, Chosen } from './source'
 import { isValidSelection } from './textEdit'
@@ -60,11 +60,12 @@ export const contentIdentityOf = (bundle: CardBundle) =>
     description: normalizeDescription(bundle.description),
     assignment: bundle.assignment,
     document: bundle.document,
-    // Saving names new questions, which changes nothing of what they say.
-    recall: bundle.recallItems.map(({ id: _id, ...item }) => item),
-    quizzes: bundle.quizzes.map(({ id: _id, items, ...quiz }) => ({
-      ...quiz,
-      items: items.map(({ id: _itemId, ...item }) => item),
+    // Only what questions say: their names come with the save, and aren't the same after a restart.
+    recall: bundle.recallItems.map(({ prompt, answer, context }) => ({ prompt, answer, context })),
+    quizzes: bundle.quizzes.map(({ prompt, context, items }) => ({
+      prompt,
+      context,
+      items: items.map(({ text, explanation, isCorrect }) => ({ text, explanation, isCorrect })),
     })),
   })
 
@@ -360,8 +361,6 @@ export function useCardAssistant(
   }
 
   const identity = computed(() => contentIdentityOf(history.bundle))
-  const kindOf = ({ type }: AiOperation) =>
-    type === 'suggest_recall_questions' ? 'recall' : type === 'suggest_card_quizzes' ? 'quiz' : undefined
 
   const { deckId } = history.bundle
   const integration: Integration = {
@@ -422,14 +421,14 @@ export function useCardAssistant(
     applicationNote,
     apply,
     editQuestion(operation, { payload }, changed) {
-      const kind = kindOf(operation)
+      const kind = questionKindOf(operation)
       if (!kind || !payload) return
       questions.openProposed(kind, proposedQuestion(kind, payload), (form) =>
         changed(payloadOf(kind, payload, form, history.bundle)),
       )
     },
     replacements(operation) {
-      const kind = kindOf(operation)
+      const kind = questionKindOf(operation)
       return kind && !hasRoom(history.bundle, kind) ? replaceable(history.bundle, kind) : []
     },
     highlightTarget,
