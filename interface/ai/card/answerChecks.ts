@@ -1,4 +1,4 @@
-import { richTextToPlain, sanitizeRichText } from '@/document/richText'
+import { parseFragment, richTextToPlain, sanitizeRichText } from '@/document/richText'
 import type { CardBundle } from '@/document/types'
 import { isBlocked } from '@/editor/model/selection'
 import { textActions, volumeActions, type AiAction } from '../actions'
@@ -52,6 +52,14 @@ function textProblem({ bundle }: CardSource, operation: AiOperation): string | u
   return sanitizeRichText(textOf(before.content)) === sanitizeRichText(node.content.html) ? undefined : gone
 }
 
+/** More elements within one another than any text has. The filters of rich text would leave nothing of such a one. */
+const tangled = Array(50).fill('*').join('>')
+
+const isTangled = (value: unknown): boolean =>
+  typeof value === 'string'
+    ? value.split('<', 50).length === 50 && parseFragment(value).querySelector(tangled) !== null
+    : typeof value === 'object' && value !== null && Object.values(value).some(isTangled)
+
 /** Whoever can't say what a card is to hold can't have it written either. */
 export const fixedAssignment =
   'Описание и требования этой карточки нельзя менять, поэтому её содержание не генерируется.'
@@ -60,6 +68,7 @@ export const fixedAssignment =
 export function candidateProblem(source: CardSource, operation: AiOperation, candidate: Candidate): string | undefined {
   const { type } = operation
   if (operation.target?.card_id && operation.target.card_id !== source.bundle.id) return 'Откройте исходную карточку.'
+  if (isTangled(candidate.payload)) return 'Текст ответа повреждён. Повторите запрос.'
   if (makesNewBlock(type)) return undefined
   if (type === 'generate_card_content' && !source.bundle.assignmentEditable) return fixedAssignment
   if (type === 'fill_table_cell' || volumeActions.has(type)) {

@@ -88,6 +88,13 @@ test('a rewritten text replaces only what it was made from, and brings nothing t
   expect(candidateProblem(changed, operation, operation.suggestions![0]!)).toContain('Исходный текст изменился')
 })
 
+test('a text of tags within tags, of which nothing would be left, is refused', async () => {
+  const nested = (depth: number) => `${'<b>'.repeat(depth)}Осло${'</b>'.repeat(depth)}`
+  const example = (depth: number) => answer('suggest_admin_supporting_example', { html: nested(depth) })
+  expect((await applied(cardWith('<p>Осло</p>'), example(5))).document.nodes).toHaveLength(2)
+  await expect(applied(cardWith('<p>Осло</p>'), example(2000))).rejects.toThrow('Текст ответа повреждён')
+})
+
 test('links go in together only when they do not touch each other', async () => {
   const bundle = cardWith('<p>Осло, столица Норвегии</p>')
   const link = (id: string, quote: string) => ({
