@@ -51,5 +51,10 @@ export default defineConfig({
     testTimeout: 20_000,
     include: ['interface/**/*.test.ts', 'config/**/*.test.mjs', 'tests/{server,convergence}/**/*.test.{ts,mjs}'],
     environment: 'happy-dom',
+    // Tests of foreign markup parse addresses that nothing may ask for.
+    environmentOptions: {
+      happyDOM: { settings: { disableCSSFileLoading: true, handleDisabledFileLoadingAsSuccess: true } },
+    },
+    setupFiles: ['interface/testDom.ts'],
   },
 })

@@ -1,3 +1,4 @@
+import createPurifier from 'dompurify'
 import { canonicalEditorColors } from './palette'
 import { currentColorToken, nearestCanonicalColor, parseColor } from './tokens'
 
@@ -6,7 +7,6 @@ import { currentColorToken, nearestCanonicalColor, parseColor } from './tokens'
  * it is shown in windows that may call native commands: whatever is not listed here never reaches a page.
  */
 const allowedElements = new Set('p br strong b em i u sup sub ul ol li h1 h2 h3 font span a code pre'.split(' '))
-const droppedWithContent = new Set(['script', 'style', 'template'])
 
 export const referenceMarker = /^(?:card-ref|program-source)-[a-f0-9]{32}$/
 const programSourceMarker = /^program-source-[0-9a-f]{32}$/
@@ -18,13 +18,32 @@ const blockElements = new Set([
   ...'p ul ol li h1 h2 h3 h4 h5 h6 pre table hr dl figure address form fieldset'.split(' '),
   ...blockWrappers.split(', '),
 ])
+const droppedWithContent = ['script', 'style', 'template']
+const layoutElements =
+  'tbody thead tfoot tr td th caption dt dd figcaption summary legend details center hgroup mark'.split(' ')
 /** No letters to see: white space, zero-width spaces and byte-order marks. */
 const blank = /^[\s\u00a0\u200b\ufeff]*$/
 
-const xhtml = 'http://www.w3.org/1999/xhtml'
+/**
+ * Foreign markup can hide an element's own properties: a field named "childNodes" stands in for those of its form. So all
+ * of it passes a filter made for that first, and the code here and elsewhere only ever meets elements that keep their word.
+ */
+const purifier = createPurifier(window)
+purifier.setConfig({
+  // Besides what texts may hold: what pasted pages are laid out with, which tells where their lines end.
+  ALLOWED_TAGS: [...allowedElements, ...blockElements, ...layoutElements].filter((name) => name !== 'form'),
+  ALLOWED_ATTR: ['class', 'style', 'color', 'size', 'href', 'colspan', 'rowspan', 'contenteditable'],
+  ALLOW_ARIA_ATTR: false,
+  FORBID_CONTENTS: [...droppedWithContent, 'title', 'noscript', 'noembed', 'noframes', 'iframe', 'xmp'],
+  RETURN_DOM_FRAGMENT: true,
+})
 
-/** Parses into a document that runs nothing and loads nothing. */
+/** Parses into a document that runs nothing and loads nothing, and keeps only what is harmless. */
 export function parseFragment(html: string): DocumentFragment {
+  return html.includes('<') ? (purifier.sanitize(html) as unknown as DocumentFragment) : parseAsItIs(html)
+}
+
+function parseAsItIs(html: string): DocumentFragment {
   const template = document.createElement('template')
   template.innerHTML = html
   return template.content
@@ -111,12 +130,12 @@ function unwrap(element: Element): void {
 function keepAllowedNode(node: Node): void {
   if (node.nodeType === Node.TEXT_NODE) return
   const element = node as Element
-  if (node.nodeType !== Node.ELEMENT_NODE || droppedWithContent.has(element.localName)) {
+  if (node.nodeType !== Node.ELEMENT_NODE || droppedWithContent.includes(element.localName)) {
     node.parentNode?.removeChild(node)
     return
   }
   for (const child of [...element.childNodes]) keepAllowedNode(child)
-  if (element.namespaceURI !== xhtml || !allowedElements.has(element.localName)) unwrap(element)
+  if (!allowedElements.has(element.localName)) unwrap(element)
   else keepAllowedAttributes(element)
 }
 

@@ -26,32 +26,34 @@ constexpr std::string_view page_api = R"js((() => {
     const text = JSON.stringify(args)
     return text.includes('\\ud') ? JSON.stringify(args, whole) : text
   }
+  // Every answer comes as an error's text: see PendingReply.
+  const send = text => channel.postMessage(text).catch(answer => answer.message)
   const invoke = async (name, args = {}) => {
-    const answer = JSON.parse(await channel.postMessage(name + '\n' + write(args)))
+    const answer = JSON.parse(await send(name + '\n' + write(args)))
     if ('error' in answer) throw answer.error
     return answer.ok
   }
   const listen = async (event, handler) => {
     const forward = e => handler(e.detail)
     window.addEventListener('native:' + event, forward)
-    await channel.postMessage('listen\n' + event)
+    await send('listen\n' + event)
     return () => {
       window.removeEventListener('native:' + event, forward)
-      void channel.postMessage('unlisten\n' + event)
+      void send('unlisten\n' + event)
     }
   }
   Object.defineProperty(window, 'sorvela', { value: Object.freeze({ label: LABEL, invoke, listen }) })
 })()
 )js";
 
-// Answers a script message from whichever thread finishes the command.
+// Answers a script message from whichever thread finishes the command. The answer goes as an error's text, because a
+// value needs the JavaScript context that WebKit reads it in, and WebKit drops that after ten seconds without a
+// message: a value of the former one would be freed twice.
 struct PendingReply {
-    JSCContext* context;
     WebKitScriptMessageReply* reply;
     std::atomic_flag answered = ATOMIC_FLAG_INIT;
 
-    PendingReply(JSCContext* context, WebKitScriptMessageReply* reply)
-        : context(JSC_CONTEXT(g_object_ref(context))), reply(webkit_script_message_reply_ref(reply)) {}
+    explicit PendingReply(WebKitScriptMessageReply* reply) : reply(webkit_script_message_reply_ref(reply)) {}
     PendingReply(const PendingReply&) = delete;
     ~PendingReply() {
         // A command that was dropped without an answer must not leave the page waiting.
@@ -71,12 +73,9 @@ private:
             text = repaired;
             g_free(repaired);
         }
-        Shell::post([context = context, reply = reply, text = std::move(text)]() mutable {
-            JSCValue* value = jsc_value_new_string(context, text.c_str());
-            webkit_script_message_reply_return_value(reply, value);
-            g_object_unref(value);
+        Shell::post([reply = reply, text = std::move(text)]() mutable {
+            webkit_script_message_reply_return_error_message(reply, text.c_str());
             webkit_script_message_reply_unref(reply);
-            g_object_unref(context);
             if (text.size() < large_answer) return;
             text = std::string();
             Shell::work([] { malloc_trim(0); });  // otherwise the process stays as large as its largest answer
@@ -169,8 +168,9 @@ void Shell::emit(std::string label, std::string event, Json payload) {
 }
 
 void Shell::post(std::function<void()> task) {
-    g_main_context_invoke_full(
-        nullptr, G_PRIORITY_DEFAULT,
+    // Not g_main_context_invoke(): while no loop runs, at the start and the end, it would run the task on this thread.
+    g_idle_add_full(
+        G_PRIORITY_DEFAULT,
         [](gpointer data) -> gboolean {
             run_guarded(*static_cast<std::function<void()>*>(data));
             return G_SOURCE_REMOVE;
@@ -231,7 +231,7 @@ bool Shell::decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyD
 }
 
 void Shell::receive(Window& window, JSCValue* message, WebKitScriptMessageReply* reply) const {
-    const auto pending = std::make_shared<PendingReply>(jsc_value_get_context(message), reply);
+    const auto pending = std::make_shared<PendingReply>(reply);
     Reply answer = [pending](const Answer& value) { pending->answer(value); };
     if (!own_page(webkit_web_view_get_uri(window.view()))) return answer(std::unexpected("not allowed on this page"));
 

@@ -115,7 +115,7 @@ public:
 
     void emit(std::string label, std::string event, Json payload);  // a window that is gone hears nothing
 
-    static void post(std::function<void()> task);  // runs it on the main thread
+    static void post(std::function<void()> task);  // runs it on the main thread, later
     static void work(std::function<void()> task);  // runs it on a worker, where it may block
 
 private:

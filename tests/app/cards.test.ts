@@ -61,8 +61,23 @@ test('foreign HTML only shows its text', async () => {
       hidden: getComputedStyle(document.body).display === 'none',
     }
   })
-  expect(found).toEqual({ texts: 25, breach: null, strangers: [], handlers: 0, hidden: false })
+  expect(found).toEqual({ texts: 26, breach: null, strangers: [], handlers: 0, hidden: false })
 })
+
+const rounds = Number(process.env.ROUNDS ?? 3)
+test(
+  'whatever foreign markup holds, nothing but permitted text comes through',
+  { timeout: rounds * 30_000 },
+  async () => {
+    type Page = { hammer(seed: number, pieces: number): Promise<string[]> }
+    const first = Number(process.env.SEED ?? 1)
+    for (let seed = first; seed < first + rounds; seed++) {
+      const found = await app.eval((...given) => (window as unknown as Page).hammer(...given), seed, 1000)
+      expect(found, `seed ${seed}`).toEqual([])
+    }
+    expect(await app.eval(() => (window as { breach?: unknown }).breach ?? null)).toBeNull()
+  },
+)
 
 test('a card link answers and leads nowhere by itself', async () => {
   await open('typography')

@@ -23,5 +23,6 @@ export const hostileHtml: string[] = [
   '<!--><img src=x onerror="window.breach = 13">-->comment',
   '<p><xmp><img src=x onerror="window.breach = 14"></xmp><textarea><img src=x onerror="window.breach = 14"></textarea>raw</p>',
   '<p style="font-weight: bold; behavior: url(x); text-align: expression(alert(1))">expression</p>',
+  '<form><input name=childNodes><input name=childNodes><img src=x onerror="window.breach = 17">hidden children</form>',
   '<marquee onstart="window.breach = 15">marquee</marquee><details open ontoggle="window.breach = 16">details</details>',
 ]

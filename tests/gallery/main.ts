@@ -6,6 +6,7 @@ import { measureCard } from './measure'
 createApp(Gallery).mount('#app')
 Object.assign(window, {
   measureCard,
+  hammer: async (...given: Parameters<typeof import('./hammer').hammer>) => (await import('./hammer')).hammer(...given),
   arrangeCard: async (...given: Parameters<typeof import('./arrange').arrangeCard>) =>
     (await import('./arrange')).arrangeCard(...given),
 })

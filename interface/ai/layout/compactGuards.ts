@@ -56,11 +56,12 @@ export function protectedFragments(html: string): string[] {
   return found
 }
 
-const foreign = 'script, style, iframe, object, embed, img, svg, math'
+const foreign = 'script, style, iframe, object, embed, img, svg, math, form'
 const isUnsafe = (html: string) => {
-  const fragment = parseFragment(html)
+  // As it came: cleaned, it would look harmless. A form may hide its own properties, so it is refused before any is read.
+  const { content } = Object.assign(document.createElement('template'), { innerHTML: html })
   const handles = (element: Element) => element.getAttributeNames().some((name) => /^on/i.test(name))
-  return !!fragment.querySelector(foreign) || [...fragment.querySelectorAll('*')].some(handles)
+  return !!content.querySelector(foreign) || [...content.querySelectorAll('*')].some(handles)
 }
 
 const sameList = (a: readonly string[], b: readonly string[]) =>

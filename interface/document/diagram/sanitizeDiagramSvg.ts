@@ -63,8 +63,7 @@ export function sanitizeDiagramSvg(text: string): string | undefined {
   if (parsed.querySelector('parsererror') || root?.localName !== 'svg' || root.namespaceURI !== svgNamespace) {
     return undefined
   }
-  cleanAttributes(root)
-  for (const child of [...root.childNodes]) cleanNode(child, root.id)
+  cleanElement(root, root.id)
   if (!root.hasAttribute('viewBox')) return undefined
 
   centerMindmapLabels(root)
@@ -88,20 +87,19 @@ function isAllowed(element: Element): boolean {
   )
 }
 
-function cleanNode(node: Node, id: string): void {
-  if (node.nodeType === Node.TEXT_NODE) return
-  const element = node as Element
-  if (
-    node.nodeType !== Node.ELEMENT_NODE ||
-    !isAllowed(element) ||
-    (element.localName === 'style' &&
-      !(styleIsSafe(element.textContent!) && styleStaysInside(element.textContent!, id)))
-  ) {
-    node.parentNode?.removeChild(node)
-    return
-  }
+function cleanElement(element: Element, id: string): void {
   cleanAttributes(element)
-  for (const child of [...element.childNodes]) cleanNode(child, id)
+  for (const child of [...element.childNodes]) {
+    if (child instanceof Text) continue
+    // Removed by its parent, which is a permitted element: a form may hide its own properties behind its fields.
+    if (!(child instanceof Element) || !isAllowed(child) || !styleIsKept(child, id)) element.removeChild(child)
+    else cleanElement(child, id)
+  }
+}
+
+function styleIsKept(element: Element, id: string): boolean {
+  const text = element.localName === 'style' ? element.textContent! : ''
+  return styleIsSafe(text) && styleStaysInside(text, id)
 }
 
 function cleanAttributes(element: Element): void {

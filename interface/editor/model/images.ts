@@ -7,6 +7,7 @@ import { newIdentifier } from '@/document/identifiers'
 import { clamp } from './blockGeometry'
 import type { Point } from '@/document/geometry'
 import { imageTypes, pasteLimits, type RejectedFile, type RejectionReason } from './pasteFormats'
+import { withoutTraces } from './pictureTraces'
 
 export interface PreparedImage {
   asset: CardAsset
@@ -25,19 +26,20 @@ export async function prepareImages(files: readonly File[], tools: ImageTools) {
   const images: PreparedImage[] = []
   const rejectedFiles: RejectedFile[] = []
   let total = 0
-  for (const [index, file] of files.entries()) {
-    const reject = (reason: RejectionReason) => rejectedFiles.push({ file, reason })
+  for (const [index, given] of files.entries()) {
+    const reject = (reason: RejectionReason) => rejectedFiles.push({ file: given, reason })
     if (index >= pasteLimits.maxFiles) reject('too-many-images')
-    else if (!imageTypes.includes(file.type)) reject('unsupported-type')
-    else if (file.size > pasteLimits.maxFileBytes) reject('image-too-large')
-    else if (total + file.size > pasteLimits.maxBatchBytes) reject('batch-too-large')
+    else if (!imageTypes.includes(given.type)) reject('unsupported-type')
+    else if (given.size > pasteLimits.maxFileBytes) reject('image-too-large')
+    else if (total + given.size > pasteLimits.maxBatchBytes) reject('batch-too-large')
     else {
+      const file = await withoutTraces(given)
       const size = await tools.measure(file).catch(() => null)
       if (!size?.width || !size.height) {
         reject('decode-failed')
         continue
       }
-      total += file.size
+      total += given.size
       const asset: CardAsset = {
         id: newIdentifier('asset'),
         name: file.name || clipboardName(file.type, index + 1, tools.now()),

@@ -1,0 +1,134 @@
+/**
+ * Photographs tell where and when they were taken, and with what: decks are given away, and that must not go with them.
+ * Only what the picture looks like is kept, byte for byte; which way up it is drawn is written anew.
+ */
+export async function withoutTraces(file: File): Promise<File> {
+  const bytes = new Uint8Array(await file.arrayBuffer())
+  const begins = (text: string, at = 0) => textAt(bytes, at, text.length) === text
+  const parts = begins('\xff\xd8\xff')
+    ? jpegParts(bytes)
+    : begins('\x89PNG\r\n\x1a\n')
+      ? pngParts(bytes)
+      : begins('RIFF') && begins('WEBP', 8)
+        ? webpParts(bytes)
+        : [bytes]
+  return new File(parts, file.name, { type: file.type, lastModified: file.lastModified })
+}
+
+type Bytes = Uint8Array<ArrayBuffer>
+
+const textAt = (bytes: Bytes, at: number, length: number) => String.fromCharCode(...bytes.subarray(at, at + length))
+const viewOf = (bytes: Bytes) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+const toBytes = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0))
+
+/** How the picture is turned, from 2 to 8; undefined when it is drawn as it is stored. */
+function orientationOf(exif: Bytes): number | undefined {
+  const tiff = textAt(exif, 0, 6) === 'Exif\0\0' ? exif.subarray(6) : exif
+  if (tiff.length < 14) return undefined
+  const view = viewOf(tiff)
+  const little = textAt(tiff, 0, 2) === 'II'
+  const entries = view.getUint32(4, little)
+  if (entries + 2 > tiff.length) return undefined
+  const end = Math.min(entries + 2 + view.getUint16(entries, little) * 12, tiff.length - 11)
+  for (let entry = entries + 2; entry < end; entry += 12) {
+    if (view.getUint16(entry, little) !== 0x0112) continue
+    const value = view.getUint16(entry + 8, little)
+    return value >= 2 && value <= 8 ? value : undefined
+  }
+  return undefined
+}
+
+/** Exif data that says nothing else. */
+const onlyOrientation = (value: number) =>
+  toBytes(`MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0${String.fromCharCode(value)}\0\0\0\0\0\0`)
+
+function jpegParts(bytes: Bytes): Bytes[] {
+  const kept: Bytes[] = []
+  let turned: number | undefined
+  let at = 2
+  while (at + 4 <= bytes.length) {
+    // Between two segments decoders skip whatever is no marker.
+    if (bytes[at] !== 0xff || bytes[at + 1] === 0xff || bytes[at + 1] === 0) {
+      at++
+      continue
+    }
+    const marker = bytes[at + 1]!
+    if (marker === 0xd9) break // telephones put more pictures behind the end, with traces of their own
+    const content = at + 4
+    let end = at + 2 + viewOf(bytes).getUint16(at + 2)
+    const begins = (text: string) => textAt(bytes, content, text.length) === text
+    if (marker === 0xe1 && begins('Exif\0\0')) turned ??= orientationOf(bytes.subarray(content, end))
+    if (marker === 0xda) {
+      // The lines of the picture follow. In them a marker's byte is followed by a zero, or by a restart's number.
+      const isLine = (following: number | undefined) => following === 0 || (following! & 0xf8) === 0xd0
+      end = bytes.indexOf(0xff, end)
+      while (end >= 0 && isLine(bytes[end + 1])) end = bytes.indexOf(0xff, end + 2)
+      if (end < 0) end = bytes.length
+    }
+    const application = (marker & 0xf0) === 0xe0
+    const describesColors =
+      (marker === 0xe0 && begins('JFIF\0')) ||
+      (marker === 0xe2 && begins('ICC_PROFILE\0')) ||
+      (marker === 0xee && begins('Adobe'))
+    if (application ? describesColors : marker !== 0xfe) kept.push(bytes.subarray(at, end))
+    at = end
+  }
+  if (turned) {
+    const exif = onlyOrientation(turned)
+    const first = kept[0]?.[1] === 0xe0 ? 1 : 0
+    kept.splice(first, 0, toBytes(`\xff\xe1\0${String.fromCharCode(8 + exif.length)}Exif\0\0`), exif)
+  }
+  return [bytes.subarray(0, 2), ...kept, toBytes('\xff\xd9')]
+}
+
+const pngLook = new Set('tRNS gAMA cHRM sRGB iCCP cICP mDCV cLLI sBIT bKGD hIST pHYs sPLT acTL fcTL fdAT'.split(' '))
+
+function pngParts(bytes: Bytes): Bytes[] {
+  const kept = [bytes.subarray(0, 8)]
+  for (let at = 8; at + 12 <= bytes.length;) {
+    const end = at + 12 + viewOf(bytes).getUint32(at)
+    const type = textAt(bytes, at + 4, 4)
+    const turned = type === 'eXIf' ? orientationOf(bytes.subarray(at + 8, end - 4)) : undefined
+    if (turned) kept.push(pngChunk(type, onlyOrientation(turned)))
+    else if (/^[A-Z]/.test(type) || pngLook.has(type)) kept.push(bytes.subarray(at, end))
+    if (type === 'IEND') break
+    at = end
+  }
+  return kept
+}
+
+function pngChunk(type: string, data: Bytes): Bytes {
+  const chunk = new Uint8Array(data.length + 12)
+  chunk.set(toBytes(type), 4)
+  chunk.set(data, 8)
+  let sum = -1
+  for (const byte of chunk.subarray(4, -4)) {
+    sum ^= byte
+    for (let bit = 0; bit < 8; bit++) sum = (sum >>> 1) ^ (sum & 1 ? 0xedb88320 : 0)
+  }
+  viewOf(chunk).setUint32(0, data.length)
+  viewOf(chunk).setInt32(data.length + 8, ~sum)
+  return chunk
+}
+
+const webpLook = new Set(['VP8 ', 'VP8L', 'VP8X', 'ALPH', 'ANIM', 'ANMF', 'ICCP'])
+
+function webpParts(bytes: Bytes): Bytes[] {
+  const kept: Bytes[] = []
+  let turned: number | undefined
+  for (let at = 12; at + 8 <= bytes.length;) {
+    const size = viewOf(bytes).getUint32(at + 4, true)
+    const end = at + 8 + size + (size % 2)
+    const type = textAt(bytes, at, 4)
+    if (type === 'EXIF') turned ??= orientationOf(bytes.subarray(at + 8, end))
+    if (webpLook.has(type)) kept.push(bytes.slice(at, end))
+    at = end
+  }
+  if (turned) kept.push(toBytes('EXIF\x1a\0\0\0'), onlyOrientation(turned))
+  // The extended header tells which of the others there are.
+  const flags = kept[0] && textAt(kept[0], 0, 4) === 'VP8X' ? kept[0] : undefined
+  if (flags) flags[8] = (flags[8]! & ~0x0c) | (turned ? 0x08 : 0)
+  const head = bytes.slice(0, 12)
+  viewOf(head).setUint32(4, 4 + kept.reduce((sum, part) => sum + part.length, 0), true)
+  return [head, ...kept]
+}
