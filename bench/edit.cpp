@@ -101,12 +101,12 @@ int main() {
                 if (number % cards_in_deck == 0) {
                     const std::string deck = id('D', number / cards_in_deck);
                     must(library::edit_in(transaction, workspace, library::new_operation_id(),
-                                          {{"kind", "deck"},
-                                           {"action", "create"},
-                                           {"id", deck},
-                                           {"lineId", deck},
-                                           {"deckKind", "deck"},
-                                           {"title", "Колода"}}));
+                                          Json{{"kind", "deck"},
+                                               {"action", "create"},
+                                               {"id", deck},
+                                               {"lineId", deck},
+                                               {"deckKind", "deck"},
+                                               {"title", "Колода"}}));
                 }
                 must(library::edit_in(transaction, workspace, library::new_operation_id(), card(number, 0)));
                 revisions.push_back(1);

@@ -131,11 +131,11 @@ int main() {
             Json edited = bundle(number);
             edited.set("title", "Правка");
             must(library::edit(workspace, library::new_operation_id(),
-                               {{"kind", "card"},
-                                {"action", "update"},
-                                {"id", id('C', number)},
-                                {"expectedLocalRevision", 1},
-                                {"bundle", std::move(edited)}}));
+                               Json{{"kind", "card"},
+                                    {"action", "update"},
+                                    {"id", id('C', number)},
+                                    {"expectedLocalRevision", 1},
+                                    {"bundle", std::move(edited)}}));
         }
         int answered = 0;
         const double sent = seconds([&] {

@@ -19,10 +19,8 @@ incident::Operation stage(const library::Command& command) {
     if (std::holds_alternative<Command::Sync>(command.request) ||
         std::holds_alternative<Command::Downloads>(command.request))
         return {"sync", "apply"};
-    if (const auto* edit = std::get_if<Command::Mutate>(&command.request)) {
-        const auto action = edit->change["action"].text();
-        if (edit->change["kind"].text() == "card" && (action == "create" || action == "update"))
-            return {"card_save", "apply"};
+    if (const auto* mutate = std::get_if<Command::Mutate>(&command.request)) {
+        if (mutate->edit.is("card", "create") || mutate->edit.is("card", "update")) return {"card_save", "apply"};
     }
     return {"library_load", "read_local"};
 }

@@ -44,7 +44,7 @@ void tell(Desktop& desktop, const std::string& message) {
     desktop.surroundings.present_incident(desktop.data_directory, {new_report(), message, {}});
 }
 
-// "4 колоды, 120 карточек"
+// "колод: 4, карточек: 120"
 std::string counted(const recovery::Comparison::Contents& contents) {
     return "колод: " + std::to_string(contents.decks) + ", карточек: " + std::to_string(contents.cards);
 }

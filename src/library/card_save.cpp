@@ -36,10 +36,9 @@ Result<std::optional<Json>> stored_card(sql::Connection& connection, std::int64_
 }
 
 // Two editors that started from the same revision cannot both save.
-Result<std::int64_t> next_card_revision(const Json& expected, std::string_view action,
-                                        const std::optional<Json>& stored) {
+Result<std::int64_t> next_card_revision(const Edit& edit, const std::optional<Json>& stored) {
     const std::int64_t current = stored ? (*stored)["localRevision"].integer().value_or(0) : 0;
-    if (expected.integer() != current || (action == "create") == stored.has_value()) {
+    if (edit.expected_revision != current || (edit.action == "create") == stored.has_value()) {
         return std::unexpected(LibraryError::Conflict);
     }
     return current + 1;
@@ -142,41 +141,41 @@ Result<void> write_card(sql::Transaction& transaction, const Context& context, s
 
 }  // namespace
 
-Result<EditOutcome> save_card(sql::Transaction& transaction, const Workspace& workspace, const std::string& id,
-                              std::string_view action, Json& change, RelatedEntities& related,
-                              const std::optional<Json>& note_binding) {
+Result<EditOutcome> save_card(sql::Transaction& transaction, const Workspace& workspace, Edit& edit,
+                              RelatedEntities& related, const std::optional<Json>& note_binding) {
     sql::Connection& connection = transaction.connection();
     const std::int64_t scope = workspace.scope;
     const Context& context = workspace.context;
     const bool note = note_binding.has_value();
-    const std::string deck_id(change["bundle"]["deckId"].text());
+    const std::string deck_id(edit.content["bundle"]["deckId"].text());
     TRY(check_deck(connection, scope, deck_id, note));
     related.push_back({"deck", deck_id});
 
-    TRY_LET(const auto stored, stored_card(connection, scope, id, note));
-    TRY_LET(const std::int64_t revision, next_card_revision(change["expectedLocalRevision"], action, stored));
+    TRY_LET(const auto stored, stored_card(connection, scope, edit.id, note));
+    TRY_LET(const std::int64_t revision, next_card_revision(edit, stored));
     if (stored && (*stored)["bundle"]["deckId"].text() != deck_id) return std::unexpected(LibraryError::Forbidden);
 
-    const Json uploads = change["uploads"];
-    change.erase("uploads");
-    Json bundle = change["bundle"];
-    TRY(normalize_bundle(bundle, id, stored));
+    const Json uploads = edit.content["uploads"];
+    edit.content.erase("uploads");
+    Json bundle = edit.content["bundle"];
+    TRY(normalize_bundle(bundle, edit.id, stored));
     if (note && stored) TRY(verify_program_note(*note_binding, (*stored)["bundle"], bundle));
     TRY_LET(Images images, save_images(transaction, workspace.images, scope, bundle, uploads, stored));
     bundle.set("assets", std::move(images.assets));
 
-    const std::string* archive_key = change["archiveKey"].string();
-    TRY(write_card(transaction, context, scope, id, deck_id, archive_key ? *archive_key : id, revision, bundle,
-                   images.references));
+    const std::string* archive_key = edit.content["archiveKey"].string();
+    TRY(write_card(transaction, context, scope, edit.id, deck_id, archive_key ? *archive_key : edit.id, revision,
+                   bundle, images.references));
     // Renaming a tag of the whole deck must not throw away what the user is writing on one of its cards.
-    if (!change["deckTag"].members()) {
-        const bool creating = action == "create";
-        TRY(store::discard_draft(connection, context.user_id, context.workspace_id, creating ? deck_id : id, creating));
+    if (!edit.content["deckTag"].members()) {
+        const bool creating = edit.action == "create";
+        TRY(store::discard_draft(connection, context.user_id, context.workspace_id, creating ? deck_id : edit.id,
+                                 creating));
     }
-    change.set("bundle", std::move(bundle));
-    change.set("assetRefs", std::move(images.references));
+    edit.content.set("bundle", std::move(bundle));
+    edit.content.set("assetRefs", std::move(images.references));
 
-    TRY_LET(Json saved, card_projection(connection, scope, id, note));
+    TRY_LET(Json saved, card_projection(connection, scope, edit.id, note));
     if (stored) {
         saved.set("previous", {{"title", (*stored)["summary"]["title"]}, {"tags", (*stored)["summary"]["tags"]}});
     }

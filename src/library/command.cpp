@@ -105,7 +105,7 @@ decode::Result<Command> Command::decode(const Json& value) {
         variant<Command>("discard_draft", record("struct variant Command::DiscardDraft", field("id", &DiscardDraft::id),
                                                  field("creating", &DiscardDraft::creating))),
         variant<Command>("mutate", record("struct variant Command::Mutate", field("operation", &Mutate::operation),
-                                          field("change", &Mutate::change))),
+                                          field("change", &Mutate::edit))),
     };
     return decode::tagged(value, commands);
 }
@@ -122,7 +122,7 @@ bool Command::allowed_on_installation() const {
                !std::holds_alternative<learning::ResetBootstrap>(learning->request.request) &&
                !std::holds_alternative<learning::Stage>(learning->request.request);
     }
-    if (const auto* mutate = std::get_if<Mutate>(&request)) return mutate->change["kind"].text() != "route";
+    if (const auto* mutate = std::get_if<Mutate>(&request)) return mutate->edit.kind != "route";
     return true;
 }
 

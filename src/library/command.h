@@ -8,6 +8,7 @@
 #include "base/decode.h"
 #include "base/json.h"
 #include "library/downloads/command.h"
+#include "library/edit_rules.h"
 #include "library/learning.h"
 #include "library/program/command.h"
 #include "library/review.h"
@@ -23,7 +24,6 @@ struct Command {
     struct Downloads {
         downloads::Command request;
     };
-    // Kept as sent until its own requests are read.
     struct Program {
         program::Command request;
     };
@@ -64,7 +64,7 @@ struct Command {
     };
     struct Mutate {
         std::string operation;
-        Json change;
+        Edit edit;
     };
 
     std::variant<Sync, Downloads, Learning, Program, Review, Thumbnails, Snapshot, ExcludeInstallerDeck, Card, Search,

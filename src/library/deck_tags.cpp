@@ -55,14 +55,13 @@ Json retag(const Json& tags, const std::string& tag, const std::optional<std::st
 
 }  // namespace
 
-Result<void> change_deck_tag(sql::Transaction& transaction, const Workspace& workspace, const Json& change) {
+Result<void> change_deck_tag(sql::Transaction& transaction, const Workspace& workspace, const Edit& edit) {
     sql::Connection& connection = transaction.connection();
     const std::int64_t scope = workspace.scope;
     const Context& context = workspace.context;
-    const std::string deck_id(change["id"].text());
-    const std::string tag = normalize_tag(change["tag"].text());
-    const Json* written = change.find("title");
-    if (tag.empty() || !valid_id(deck_id) || !change["programParticipationId"].is_null() || !written ||
+    const std::string tag = normalize_tag(edit.content["tag"].text());
+    const Json* written = edit.content.find("title");
+    if (tag.empty() || !valid_id(edit.id) || !edit.content["programParticipationId"].is_null() || !written ||
         (!written->is_null() && !written->is_string())) {
         return std::unexpected(invalid_tag);
     }
@@ -74,13 +73,13 @@ Result<void> change_deck_tag(sql::Transaction& transaction, const Workspace& wor
         }
     }
 
-    TRY_LET(const auto cards, cards_with_tag(connection, scope, deck_id, tag));
+    TRY_LET(const auto cards, cards_with_tag(connection, scope, edit.id, tag));
     if (cards.empty()) return {};
     if (title && normalize_tag(*title) != tag) {
         TRY_LET(const auto taken,
                 connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_cards c, json_each(c.normalized_tags) t"
                                          " WHERE c.scope=? AND c.deck_id=? AND t.value=? AND NOT " CARD_DELETED ")",
-                                         scope, deck_id, normalize_tag(*title)));
+                                         scope, edit.id, normalize_tag(*title)));
         if (taken != 0) return std::unexpected(LibraryError::invalid("Тег с таким названием уже есть в колоде."));
     }
 

@@ -9,10 +9,9 @@ namespace {
 
 const LibraryError invalid_line = LibraryError::invalid("Некорректный идентификатор линии колоды.");
 
-Result<void> write_deck(sql::Transaction& transaction, std::int64_t scope, std::uint64_t created_at,
-                        const std::string& id, std::string_view action, std::string_view kind, std::int64_t revision,
-                        const Json& change, RelatedEntities& related) {
-    const std::string* folder = change["folderId"].string();
+Result<void> write_deck(sql::Transaction& transaction, std::int64_t scope, std::uint64_t created_at, const Edit& edit,
+                        std::string_view kind, std::int64_t revision, RelatedEntities& related) {
+    const std::string* folder = edit.content["folderId"].string();
     if (folder) {
         TRY_LET(const auto found,
                 transaction->first_integer("SELECT EXISTS(SELECT 1 FROM local_folders WHERE scope=? AND id=?)", scope,
@@ -20,16 +19,16 @@ Result<void> write_deck(sql::Transaction& transaction, std::int64_t scope, std::
         if (found != 1) return std::unexpected(LibraryError::Missing);
         related.push_back({"folder", *folder});
     }
-    if (action == "create" && !valid_id(change["lineId"].text())) return std::unexpected(invalid_line);
-    TRY_LET(const std::string deck_title, title(change["title"]));
-    const std::string* description = change["description"].string();
+    if (edit.action == "create" && !valid_id(edit.content["lineId"].text())) return std::unexpected(invalid_line);
+    TRY_LET(const std::string deck_title, title(edit.content["title"]));
+    const std::string* description = edit.content["description"].string();
 
     TRY(transaction->run(
         "INSERT INTO local_decks(scope,id,line_id,folder_id,title,description,kind,created_at,revision)"
         " VALUES (?,?,?,?,?,?,?,?,?)"
         " ON CONFLICT(scope,id) DO UPDATE SET folder_id=excluded.folder_id,title=excluded.title,"
         "description=excluded.description,revision=excluded.revision",
-        scope, id, change["lineId"].text(), folder ? std::optional(*folder) : std::nullopt, deck_title,
+        scope, edit.id, edit.content["lineId"].text(), folder ? std::optional(*folder) : std::nullopt, deck_title,
         description ? std::optional(*description) : std::nullopt, kind, created_at, revision));
     return {};
 }
@@ -76,37 +75,36 @@ Result<void> replace_members(sql::Transaction& transaction, std::int64_t scope, 
 }  // namespace
 
 Result<EditOutcome> deck_mutation(sql::Transaction& transaction, std::int64_t scope, std::uint64_t created_at,
-                                  const std::string& id, std::string_view action, const Json& change,
-                                  RelatedEntities& related) {
+                                  const Edit& edit, RelatedEntities& related) {
     TRY_LET(const auto stored, transaction->row<std::int64_t, std::string>(
-                                   "SELECT revision, kind FROM local_decks WHERE scope=? AND id=?", scope, id));
-    const std::string kind = stored ? std::get<std::string>(*stored) : std::string(change["deckKind"].text());
+                                   "SELECT revision, kind FROM local_decks WHERE scope=? AND id=?", scope, edit.id));
+    const std::string kind = stored ? std::get<std::string>(*stored) : std::string(edit.content["deckKind"].text());
     const std::optional<std::int64_t> stored_revision =
         stored ? std::optional(std::get<std::int64_t>(*stored)) : std::nullopt;
-    TRY_LET(const std::int64_t revision, next_revision(stored_revision, action));
+    TRY_LET(const std::int64_t revision, next_revision(stored_revision, edit.action));
 
-    if (action == "delete") {
-        TRY_LET(const auto affected, removal_dependencies(transaction.connection(), scope, "deck", id));
+    if (edit.action == "delete") {
+        TRY_LET(const auto affected, removal_dependencies(transaction.connection(), scope, "deck", edit.id));
         related.insert(related.end(), affected.begin(), affected.end());
-        TRY(transaction->run("DELETE FROM local_decks WHERE scope=? AND id=?", scope, id));
+        TRY(transaction->run("DELETE FROM local_decks WHERE scope=? AND id=?", scope, edit.id));
         return EditOutcome{revision, nullptr};
     }
 
     if (kind != "deck" && kind != "selection") {
         return std::unexpected(LibraryError::invalid("Неизвестный тип материала."));
     }
-    if (action != "membership") {
-        TRY(write_deck(transaction, scope, created_at, id, action, kind, revision, change, related));
+    if (edit.action != "membership") {
+        TRY(write_deck(transaction, scope, created_at, edit, kind, revision, related));
     }
-    if (const Json* cover = change.find("coverCardId")) {
-        TRY(set_cover(transaction, scope, id, kind, *cover, related));
+    if (const Json* cover = edit.content.find("coverCardId")) {
+        TRY(set_cover(transaction, scope, edit.id, kind, *cover, related));
     }
-    if (action == "membership" || (action == "create" && kind == "selection")) {
-        TRY(replace_members(transaction, scope, id, kind, revision, change["cardIds"], related));
+    if (edit.action == "membership" || (edit.action == "create" && kind == "selection")) {
+        TRY(replace_members(transaction, scope, edit.id, kind, revision, edit.content["cardIds"], related));
     }
 
     static const std::string one_deck = std::string(deck_summary_query) + " WHERE d.scope=? AND d.id=?";
-    TRY_LET(const auto text, transaction->first_text(one_deck, scope, id));
+    TRY_LET(const auto text, transaction->first_text(one_deck, scope, edit.id));
     if (!text) return std::unexpected(LibraryError::Storage);
     TRY_LET(Json summary, Json::parse(*text));
     return EditOutcome{revision, std::move(summary)};

@@ -21,7 +21,6 @@ inline constexpr std::string_view deck_summary_query =
 
 // Creates, updates or deletes a deck or a selection, or replaces the cards of a selection ("membership").
 Result<EditOutcome> deck_mutation(sql::Transaction& transaction, std::int64_t scope, std::uint64_t created_at,
-                                  const std::string& id, std::string_view action, const Json& change,
-                                  RelatedEntities& related);
+                                  const Edit& edit, RelatedEntities& related);
 
 }  // namespace library

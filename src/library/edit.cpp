@@ -22,32 +22,20 @@ namespace library {
 
 namespace {
 
-struct Edit {
-    std::string kind;
-    std::string action;
-    std::string id;
-    std::optional<std::string> participation;  // present: the card is a note of this learning program
-
-    bool is(std::string_view wanted_kind, std::string_view wanted_action) const {
-        return kind == wanted_kind && action == wanted_action;
-    }
-};
-
 std::optional<std::string> optional_text(const Json& value) {
     return value.string() ? std::optional(*value.string()) : std::nullopt;
 }
 
-Result<std::optional<std::string>> deck_of(sql::Connection& connection, std::int64_t scope, const Edit& edit,
-                                           const Json& change) {
+Result<std::optional<std::string>> deck_of(sql::Connection& connection, std::int64_t scope, const Edit& edit) {
     if (edit.kind == "deck") return edit.id;
     if (edit.kind == "card") {
-        if (edit.action == "create") return optional_text(change["bundle"]["deckId"]);
+        if (edit.action == "create") return optional_text(edit.content["bundle"]["deckId"]);
         TRY_LET(auto deck,
                 connection.first_text("SELECT deck_id FROM local_cards WHERE scope=? AND id=?", scope, edit.id));
         return deck;
     }
     if (edit.kind == "route") {
-        if (edit.action == "create") return optional_text(change["deckId"]);
+        if (edit.action == "create") return optional_text(edit.content["deckId"]);
         TRY_LET(auto deck,
                 connection.first_text("SELECT deck_id FROM local_routes WHERE scope=? AND id=?", scope, edit.id));
         return deck;
@@ -96,13 +84,13 @@ Result<Json> note_binding(sql::Connection& connection, std::int64_t scope, const
     return binding;
 }
 
-Result<EditOutcome> delete_card(sql::Transaction& transaction, std::int64_t scope, const Edit& edit, Json& change,
+Result<EditOutcome> delete_card(sql::Transaction& transaction, std::int64_t scope, Edit& edit,
                                 RelatedEntities& related) {
     TRY_LET(const Json card, card_projection(transaction.connection(), scope, edit.id, edit.participation.has_value()));
     const std::string deck_id(card["summary"]["deckId"].text());
     TRY_LET(const auto affected, removal_dependencies(transaction.connection(), scope, "card", edit.id));
     related.insert(related.end(), affected.begin(), affected.end());
-    change.set("deckId", deck_id);
+    edit.content.set("deckId", deck_id);
 
     TRY(prune_route_items(transaction, scope, deck_id, edit.id));
     // A deck may name a cover that has yet to be pulled, so no foreign key clears it.
@@ -144,39 +132,39 @@ Result<std::vector<std::int64_t>> earlier_operations(sql::Connection& connection
     return earlier;
 }
 
-Result<EditOutcome> apply_edit(sql::Transaction& transaction, const Workspace& workspace, const Edit& edit,
-                               Json& change, RelatedEntities& related, const std::optional<Json>& binding) {
+Result<EditOutcome> apply_edit(sql::Transaction& transaction, const Workspace& workspace, Edit& edit,
+                               RelatedEntities& related, const std::optional<Json>& binding) {
     const std::int64_t scope = workspace.scope;
     const bool saves = edit.action == "create" || edit.action == "update";
     const bool deletes = edit.action == "delete";
     if (edit.kind == "folder" && (saves || deletes)) {
-        return folder_mutation(transaction, scope, edit.id, edit.action, change, related);
+        return folder_mutation(transaction, scope, edit, related);
     }
     if (edit.kind == "deck" && (saves || deletes || edit.action == "membership")) {
-        return deck_mutation(transaction, scope, workspace.context.current_time, edit.id, edit.action, change, related);
+        return deck_mutation(transaction, scope, workspace.context.current_time, edit, related);
     }
     if (edit.kind == "card" && saves) {
-        return save_card(transaction, workspace, edit.id, edit.action, change, related, binding);
+        return save_card(transaction, workspace, edit, related, binding);
     }
-    if (edit.kind == "card" && deletes) return delete_card(transaction, scope, edit, change, related);
+    if (edit.kind == "card" && deletes) return delete_card(transaction, scope, edit, related);
     if (edit.kind == "route" && (saves || deletes)) {
-        return route_mutation(transaction, scope, edit.id, edit.action, change, related);
+        return route_mutation(transaction, scope, edit, related);
     }
     return std::unexpected(LibraryError::invalid("Неизвестное действие с материалом."));
 }
 
 }  // namespace
 
-Result<Json> edit(const Workspace& workspace, const std::string& operation, Json change) {
+Result<Json> edit(const Workspace& workspace, const std::string& operation, Edit edit) {
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(workspace.connection));
     Workspace written = workspace;
     TRY_LET(written.scope,
             ensure_workspace(workspace.connection, workspace.context.user_id, workspace.context.workspace_id));
     Json answer;
-    if (change["kind"].text() == "deck_tag") {
-        TRY(change_deck_tag(transaction, written, change));
+    if (edit.kind == "deck_tag") {
+        TRY(change_deck_tag(transaction, written, edit));
     } else {
-        TRY_LET(answer, edit_in(transaction, written, operation, std::move(change)));
+        TRY_LET(answer, edit_in(transaction, written, operation, std::move(edit)));
     }
     TRY(transaction.commit());
     if (answer.contains("assetRefs")) return with_images(workspace.images, std::move(answer));
@@ -184,24 +172,20 @@ Result<Json> edit(const Workspace& workspace, const std::string& operation, Json
 }
 
 Result<Json> edit_in(sql::Transaction& transaction, const Workspace& workspace, const std::string& operation,
-                     Json change) {
+                     Edit edit) {
     sql::Connection& connection = transaction.connection();
     const std::int64_t scope = workspace.scope;
     const Context& context = workspace.context;
     if (!valid_operation_id(operation)) {
         return std::unexpected(LibraryError::invalid("Некорректный идентификатор операции."));
     }
-    // Of the change as received: whatever is rewritten below must not make a repeated request look different.
-    const std::string request_hash = store::fingerprint(change.dump());
-    TRY_LET(auto answered, queue::earlier_receipt(connection, scope, operation, request_hash));
+    TRY_LET(auto answered, queue::earlier_receipt(connection, scope, operation, edit.request_hash));
     if (answered) return std::move(*answered);
 
-    const Edit edit{std::string(change["kind"].text()), std::string(change["action"].text()),
-                    std::string(change["id"].text()), optional_text(change["programParticipationId"])};
     if (!valid_id(edit.id)) {
         return std::unexpected(LibraryError::invalid("Некорректный идентификатор материала."));
     }
-    TRY_LET(const auto deck, deck_of(connection, scope, edit, change));
+    TRY_LET(const auto deck, deck_of(connection, scope, edit));
     std::optional<Json> binding;
     if (edit.participation) {
         TRY_LET(binding, note_binding(connection, scope, edit, deck));
@@ -217,20 +201,20 @@ Result<Json> edit_in(sql::Transaction& transaction, const Workspace& workspace, 
     TRY_LET(const Json material_before, learning::material_input(connection, scope, edit.kind, edit.id));
 
     RelatedEntities related;
-    TRY_LET(EditOutcome outcome, apply_edit(transaction, workspace, edit, change, related, binding));
+    TRY_LET(EditOutcome outcome, apply_edit(transaction, workspace, edit, related, binding));
 
     const bool protected_note = binding && (*binding)["protectedCard"] == Json(true);
     if (edit.participation && edit.action == "create") TRY(list_note(transaction, scope, edit, *deck));
-    if (protected_note && change["bundle"].members()) {
-        Json bundle = change["bundle"];
+    if (protected_note && edit.content["bundle"].members()) {
+        Json bundle = edit.content["bundle"];
         bundle.erase("assignment");
-        change.set("bundle", std::move(bundle));
+        edit.content.set("bundle", std::move(bundle));
     }
     TRY_LET(const Json material_after, learning::material_input(connection, scope, edit.kind, edit.id));
-    if (material_before != material_after) change.set("learningChanged", true);
-    change.erase("_editNotBefore");
+    if (material_before != material_after) edit.content.set("learningChanged", true);
+    edit.content.erase("_editNotBefore");
     if (edit.is("card", "update") && !edit.participation && context.earliest_time) {
-        change.set("_editNotBefore", *context.earliest_time);
+        edit.content.set("_editNotBefore", *context.earliest_time);
     }
 
     related.push_back({edit.kind, edit.id});
@@ -241,15 +225,15 @@ Result<Json> edit_in(sql::Transaction& transaction, const Workspace& workspace, 
                                                      .entity_id = edit.id,
                                                      .action = edit.action,
                                                      .revision = outcome.revision,
-                                                     .request_hash = request_hash,
-                                                     .payload = change.dump(),
+                                                     .request_hash = edit.request_hash,
+                                                     .payload = edit.content.dump(),
                                                      .receipt = outcome.summary,
                                                      .server_revision = {},
                                                      .after = std::move(earlier)}));
 
     if (edit.is("route", "update")) TRY(sync::replace_failed_route_edit(transaction, scope, edit.id, sequence));
     if (edit.is("deck", "membership")) {
-        TRY(sync::archive_references::repair_selection(transaction, scope, edit.id, sequence, change["cardIds"]));
+        TRY(sync::archive_references::repair_selection(transaction, scope, edit.id, sequence, edit.content["cardIds"]));
     }
     TRY(quota::check(connection, scope, context, usage));
     if (context.user_id == installation_user) {

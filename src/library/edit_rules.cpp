@@ -1,8 +1,16 @@
 #include "library/edit_rules.h"
 
 #include "base/text.h"
+#include "store/fingerprint.h"
 
 namespace library {
+
+Edit::Edit(Json received)
+    : kind(received["kind"].text()), action(received["action"].text()), id(received["id"].text()),
+      expected_revision(received["expectedLocalRevision"].integer()), request_hash(store::fingerprint(received.dump())),
+      content(std::move(received)) {
+    if (const std::string* program = content["programParticipationId"].string()) participation = *program;
+}
 
 Result<std::string> title(const Json& value) {
     const std::string_view trimmed = text::trimmed(value.text());

@@ -6,10 +6,31 @@
 #include <string_view>
 #include <vector>
 
+#include "base/decode.h"
 #include "base/json.h"
 #include "base/library_error.h"
 
 namespace library {
+
+// One change of a folder, deck, card or route, or {"kind": "deck_tag"} for all cards with a tag.
+struct Edit {
+    Edit() = default;
+    Edit(Json received);
+    static decode::Result<Edit> decode(const Json& value) { return Edit(value); }
+
+    bool is(std::string_view wanted_kind, std::string_view wanted_action) const {
+        return kind == wanted_kind && action == wanted_action;
+    }
+
+    std::string kind;
+    std::string action;
+    std::string id;
+    std::optional<std::string> participation;       // present: the card is a note of this learning program
+    std::optional<std::int64_t> expected_revision;  // of the card that was opened in the editor
+    // Of the text as received: whatever is rewritten later must not make a repeated request look different.
+    std::string request_hash;
+    Json content;  // all that was received; whoever applies the edit makes it what the server is sent
+};
 
 // An entity that an edit refers to. The queued operation is sent only after the earlier ones of each.
 struct RelatedEntity {

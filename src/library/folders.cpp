@@ -36,15 +36,15 @@ Result<EditOutcome> delete_folder(sql::Transaction& transaction, std::int64_t sc
 
 }  // namespace
 
-Result<EditOutcome> folder_mutation(sql::Transaction& transaction, std::int64_t scope, const std::string& id,
-                                    std::string_view action, const Json& change, RelatedEntities& related) {
+Result<EditOutcome> folder_mutation(sql::Transaction& transaction, std::int64_t scope, const Edit& edit,
+                                    RelatedEntities& related) {
     TRY_LET(const auto stored,
-            transaction->first_integer("SELECT revision FROM local_folders WHERE scope=? AND id=?", scope, id));
-    TRY_LET(const std::int64_t revision, next_revision(stored, action));
-    if (action == "delete") return delete_folder(transaction, scope, id, revision, related);
+            transaction->first_integer("SELECT revision FROM local_folders WHERE scope=? AND id=?", scope, edit.id));
+    TRY_LET(const std::int64_t revision, next_revision(stored, edit.action));
+    if (edit.action == "delete") return delete_folder(transaction, scope, edit.id, revision, related);
 
     std::optional<std::string> parent;
-    if (const std::string* parent_id = change["parentId"].string()) {
+    if (const std::string* parent_id = edit.content["parentId"].string()) {
         TRY_LET(
             const auto allowed,
             transaction->first_integer(
@@ -52,17 +52,17 @@ Result<EditOutcome> folder_mutation(sql::Transaction& transaction, std::int64_t 
                 " UNION SELECT f.id,f.parent_id FROM local_folders f JOIN parents p ON f.id=p.parent_id"
                 " WHERE f.scope=?1)"
                 " SELECT count(*) BETWEEN 1 AND 30 AND coalesce(max(id=?3),0)=0 FROM parents",
-                scope, *parent_id, id));
+                scope, *parent_id, edit.id));
         if (allowed != 1) return std::unexpected(LibraryError::invalid("Выберите доступную родительскую папку."));
         related.push_back({"folder", *parent_id});
         parent = *parent_id;
     }
-    TRY_LET(const std::string folder_title, title(change["title"]));
+    TRY_LET(const std::string folder_title, title(edit.content["title"]));
     TRY(transaction->run("INSERT INTO local_folders VALUES (?,?,?,?,?) ON CONFLICT(scope,id) DO UPDATE SET"
                          " parent_id=excluded.parent_id,title=excluded.title,revision=excluded.revision",
-                         scope, id, parent, folder_title, revision));
+                         scope, edit.id, parent, folder_title, revision));
     return EditOutcome{revision,
-                       Json{{"id", id}, {"parentId", parent}, {"title", folder_title}, {"revision", revision}}};
+                       Json{{"id", edit.id}, {"parentId", parent}, {"title", folder_title}, {"revision", revision}}};
 }
 
 Result<RelatedEntities> removal_dependencies(sql::Connection& connection, std::int64_t scope, std::string_view kind,

@@ -9,8 +9,8 @@
 
 namespace library {
 
-Result<EditOutcome> folder_mutation(sql::Transaction& transaction, std::int64_t scope, const std::string& id,
-                                    std::string_view action, const Json& change, RelatedEntities& related);
+Result<EditOutcome> folder_mutation(sql::Transaction& transaction, std::int64_t scope, const Edit& edit,
+                                    RelatedEntities& related);
 
 // What the removal of a folder, deck or card affects. Its queued edits have to be sent before the removal.
 Result<RelatedEntities> removal_dependencies(sql::Connection& connection, std::int64_t scope, std::string_view kind,

@@ -1,6 +1,7 @@
 #include "library/installation_history.h"
 
 #include "base/json.h"
+#include "library/workspace.h"
 
 namespace library::installation_history {
 namespace {
@@ -95,7 +96,7 @@ Result<std::optional<Json>> record(sql::Transaction& transaction, std::int64_t s
     } else {
         TRY(hold_learning(transaction.connection(), scope, history.entity, id));
     }
-    TRY(transaction->run("UPDATE local_workspaces SET revision=revision+1 WHERE id=?", scope));
+    TRY(raise_workspace_revision(transaction.connection(), scope));
     return Json{{"revision", *resumed["workRevision"].integer() + 1}, {"importReady", finished}};
 }
 

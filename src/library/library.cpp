@@ -100,7 +100,7 @@ Result<Json> Library::run(sql::Connection& connection, const Context& context, C
             [&](const Command::DiscardDraft&) -> Result<Json> { return std::unexpected(forbidden); },
             [&](Command::Mutate& mutate) -> Result<Json> {
                 if (!context.can_create) return std::unexpected(forbidden);
-                auto answer = edit(workspace, mutate.operation, std::move(mutate.change));
+                auto answer = edit(workspace, mutate.operation, std::move(mutate.edit));
                 // A failed edit may have stored images that now belong to nothing.
                 if (!answer) (void)assets::recover(connection, images_);
                 return answer;

@@ -1,6 +1,7 @@
 #include "library/onboarding.h"
 
 #include <cstdio>
+#include <set>
 
 #include "deck_archive/contents.h"
 #include "library/archive.h"
@@ -149,7 +150,8 @@ Result<void> exclude(const Workspace& workspace, const std::string& id) {
     owner.workspace_id = source->workspace_id;
     TRY(archive::drop_onboarding(transaction, owner, source->scope, id));
     TRY(transaction->run("INSERT OR IGNORE INTO installation_deck_exclusions VALUES (?)", id));
-    TRY(transaction->run("UPDATE local_workspaces SET revision=revision+1 WHERE id IN (?,?)", source->scope, scope));
+    for (const std::int64_t changed : std::set{source->scope, scope})
+        TRY(raise_workspace_revision(transaction.connection(), changed));
     TRY(transaction.commit());
     (void)assets::recover(connection, workspace.images);
     return {};

@@ -80,25 +80,25 @@ private:
 
 }  // namespace
 
-Result<EditOutcome> route_mutation(sql::Transaction& transaction, std::int64_t scope, const std::string& id,
-                                   std::string_view action, const Json& change, RelatedEntities& related) {
-    TRY_LET(const auto stored, stored_route(transaction.connection(), scope, id));
+Result<EditOutcome> route_mutation(sql::Transaction& transaction, std::int64_t scope, const Edit& edit,
+                                   RelatedEntities& related) {
+    TRY_LET(const auto stored, stored_route(transaction.connection(), scope, edit.id));
     TRY_LET(const std::int64_t revision,
-            next_revision(stored ? std::optional(stored->revision) : std::nullopt, action));
-    if (action == "delete") {
+            next_revision(stored ? std::optional(stored->revision) : std::nullopt, edit.action));
+    if (edit.action == "delete") {
         if (stored->is_default) return std::unexpected(LibraryError::Forbidden);
-        TRY(transaction->run("DELETE FROM local_routes WHERE scope=? AND id=?", scope, id));
+        TRY(transaction->run("DELETE FROM local_routes WHERE scope=? AND id=?", scope, edit.id));
         return EditOutcome{revision, nullptr};
     }
 
-    const std::string deck_id(change["deckId"].text());
+    const std::string deck_id(edit.content["deckId"].text());
     TRY_LET(const auto deck,
             transaction->first_integer(
                 "SELECT EXISTS(SELECT 1 FROM local_decks WHERE scope=? AND id=? AND kind='deck')", scope, deck_id));
     if (deck != 1 || (stored && stored->deck_id != deck_id)) return std::unexpected(LibraryError::Missing);
     related.push_back({"deck", deck_id});
 
-    const Json& structure = change["structure"];
+    const Json& structure = edit.content["structure"];
     if (stored && stored->is_default != (structure["isDefault"] == Json(true))) {
         return std::unexpected(LibraryError::Forbidden);
     }
@@ -106,9 +106,9 @@ Result<EditOutcome> route_mutation(sql::Transaction& transaction, std::int64_t s
 
     TRY(transaction->run("INSERT INTO local_routes VALUES (?,?,?,?,?) ON CONFLICT(scope,id) DO UPDATE SET"
                          " revision=excluded.revision,structure=excluded.structure",
-                         scope, id, deck_id, revision, structure.dump()));
+                         scope, edit.id, deck_id, revision, structure.dump()));
     return EditOutcome{revision,
-                       Json{{"id", id}, {"deckId", deck_id}, {"revision", revision}, {"structure", structure}}};
+                       Json{{"id", edit.id}, {"deckId", deck_id}, {"revision", revision}, {"structure", structure}}};
 }
 
 Result<void> prune_route_items(sql::Transaction& transaction, std::int64_t scope, const std::string& deck_id,

@@ -10,8 +10,8 @@
 namespace library {
 
 // Creates, updates or deletes a study route of one deck; the change carries "deckId" and the whole "structure".
-Result<EditOutcome> route_mutation(sql::Transaction& transaction, std::int64_t scope, const std::string& id,
-                                   std::string_view action, const Json& change, RelatedEntities& related);
+Result<EditOutcome> route_mutation(sql::Transaction& transaction, std::int64_t scope, const Edit& edit,
+                                   RelatedEntities& related);
 
 // Takes a card that is about to be deleted out of the sections of its deck's routes.
 Result<void> prune_route_items(sql::Transaction& transaction, std::int64_t scope, const std::string& deck_id,

@@ -15,6 +15,7 @@
 #include "base/text.h"
 #include "library/card_summary.h"
 #include "library/visibility.h"
+#include "library/workspace.h"
 
 namespace library {
 
@@ -282,7 +283,8 @@ Result<void> search::rebuild(sql::Connection& connection, std::int64_t scope) {
             TRY(update(connection, rowid, bundle));
         }
     }
-    TRY(connection.run("UPDATE local_workspaces SET revision=revision+1,search_version=? WHERE id=?", version, scope));
+    TRY(connection.run("UPDATE local_workspaces SET search_version=? WHERE id=?", version, scope));
+    TRY(raise_workspace_revision(connection, scope));
     TRY(transaction.commit());
     return {};
 }

@@ -249,8 +249,6 @@ public:
     [[nodiscard]] Result<void> invalidate(VaultData& data, Blocked::Reason reason);
     // What the vault holds; an unauthorised answer when it is empty.
     [[nodiscard]] Result<VaultData> vault_data() const;
-    // For whoever ended the account by other means.
-    void forget_access() { access_.reset(); }
 
     // Held for short steps, never across a request to the server.
     Guarded<LocalSession>& local() const { return *local_; }

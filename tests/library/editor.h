@@ -97,9 +97,9 @@ struct Editor : Profile {
     }
 
     std::int64_t revision() { return integer("SELECT revision FROM local_workspaces WHERE id=?", scope); }
-    // The stored payload of an entity's latest edit.
     // Later edits are queued beside those that may have reached the server.
     void send_all() { run("UPDATE local_outbox SET frozen_envelope='{}'"); }
+    // The stored payload of an entity's latest edit.
     Json queued(const std::string& entity) {
         return must(
             Json::parse(text("SELECT payload FROM local_outbox WHERE entity_id=? ORDER BY sequence DESC", entity)));

@@ -5,6 +5,7 @@
 #include "library/learning/internal.h"
 #include "library/queue.h"
 #include "library/routes.h"
+#include "library/workspace.h"
 #include "store/fingerprint.h"
 
 // A commit keeps the new work copy of a study run or test and queues the change for the server. Two rules protect the
@@ -99,8 +100,12 @@ Result<void> create_result_route(sql::Transaction& transaction, std::int64_t sco
     const std::string id(route["id"].text());
     if (!valid_id(id) || change.state["resultRouteId"] != Json(id)) return std::unexpected(LibraryError::Conflict);
     RelatedEntities related;
-    TRY(route_mutation(transaction, scope, id, "create",
-                       Json{{"deckId", payload["deckId"]}, {"structure", route["structure"]}}, related));
+    const Edit edit(Json{{"kind", "route"},
+                         {"action", "create"},
+                         {"id", id},
+                         {"deckId", payload["deckId"]},
+                         {"structure", route["structure"]}});
+    TRY(route_mutation(transaction, scope, edit, related));
     return {};
 }
 
@@ -180,7 +185,7 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const std::
                         .server_revision = {},
                         .after = earlier ? std::vector{*earlier} : std::vector<std::int64_t>()}));
     if (change.server_revision) TRY(queue::set_server_revision(transaction, sequence, *change.server_revision));
-    TRY(connection.run("UPDATE local_workspaces SET revision=revision+1 WHERE id=?", scope));
+    TRY(raise_workspace_revision(connection, scope));
     TRY(transaction.commit());
     return receipt;
 }

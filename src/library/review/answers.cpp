@@ -6,6 +6,7 @@
 #include "library/learning.h"
 #include "library/queue.h"
 #include "library/review/internal.h"
+#include "library/workspace.h"
 #include "store/fingerprint.h"
 
 // An answer is recorded only if it still fits what the learner was shown. The basis says when, on which device and
@@ -182,7 +183,7 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const Conte
     // Another edit was queued since the basis was given: the order that the device vouches for would be wrong.
     if (sequence != *expected_sequence) return std::unexpected(LibraryError::Conflict);
     TRY(connection.run("INSERT OR IGNORE INTO local_review_sessions VALUES (?,?,?)", scope, key, answer.session));
-    TRY(connection.run("UPDATE local_workspaces SET revision=revision+1 WHERE id=?", scope));
+    TRY(raise_workspace_revision(connection, scope));
     TRY(transaction.commit());
     return receipt;
 }

@@ -1,3 +1,5 @@
+#include "library/sync/end_of_run.h"
+
 #include "library/assets.h"
 #include "library/installation_history.h"
 #include "library/sync/assets.h"

@@ -16,11 +16,6 @@ namespace library::sync {
 // Settles one conflict as the user chose, if it is still the one that they looked at.
 [[nodiscard]] Result<void> resolve(const Workspace& workspace, const Resolve& request);
 
-// Ends a run: after a successful one settles what needs no user. Answers the state, with "rebased" when there is
-// something new to send, "automaticallyResolved", the number of conflicts that ended with the server's version, and
-// "learningLeftOnDevice", the number of results from before the account that can't go into it.
-[[nodiscard]] Result<Json> record_run(const Workspace& workspace, const RecordRun& request);
-
 // One choice for one listed conflict (see conflicts.h). With "both", `copy_id` becomes the local version's card.
 [[nodiscard]] Result<void> settle(sql::Transaction& transaction, std::int64_t scope, const Json& item,
                                   std::string_view choice, const std::optional<std::string>& copy_id = {});

@@ -3,6 +3,7 @@
 #include "library/null_after.h"
 #include "library/sync/assets.h"
 #include "library/sync/conflicts.h"
+#include "library/sync/end_of_run.h"
 #include "library/sync/envelopes.h"
 #include "library/sync/pages.h"
 #include "library/sync/receipts.h"

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "base/json.h"
+#include "base/library_error.h"
+#include "library/sync/command.h"
+#include "library/workspace.h"
+
+namespace library::sync {
+
+// Ends a run: after a successful one settles what needs no user. Answers the state, with "rebased" when there is
+// something new to send, "automaticallyResolved", the number of conflicts that ended with the server's version, and
+// "learningLeftOnDevice", the number of results from before the account that can't go into it.
+[[nodiscard]] Result<Json> record_run(const Workspace& workspace, const RecordRun& request);
+
+}  // namespace library::sync
