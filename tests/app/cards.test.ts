@@ -107,3 +107,14 @@ test('heaped cards are arranged so that nothing covers anything else, leaves the
     expect({ seed, status, problems }).toEqual({ seed, status: 'fitted', problems: [] })
   }
 })
+
+test('teachers’ cards keep what they say when they are arranged', async () => {
+  type Page = {
+    lessonNames(): Promise<string[]>
+    arrangeCard(name: string): Promise<{ status: string; problems: string[] }>
+  }
+  for (const name of await app.eval(() => (window as unknown as Page).lessonNames())) {
+    const { status, problems } = await app.eval((card) => (window as unknown as Page).arrangeCard(card), name)
+    expect({ name, status, problems }).toEqual({ name, status: 'fitted', problems: [] })
+  }
+})

@@ -9,7 +9,9 @@ import { runCardLayout } from '@/ai/layout/runCardLayout'
 import { pageBox, type Box } from '@/editor/model/blockGeometry'
 import type { PageChoice } from '@/ai/layout/layoutInput'
 import { picture } from './cards'
+import { lessons, type Meaning } from './lessons'
 import { madeCard } from './made'
+import { brokenIn } from './meaning'
 
 export interface Arranged {
   status: string
@@ -85,10 +87,20 @@ async function show(bundle: CardBundle): Promise<HTMLElement> {
   return host
 }
 
-/** A made-up card by its number, or any other card. */
-export async function arrangeCard(given: number | CardBundle, orientation: PageChoice = 'auto'): Promise<Arranged> {
-  const bundle =
-    typeof given === 'number' ? madeCard(given, picture) : { ...given, document: normalizeDocument(given.document) }
+function cardOf(given: number | string | CardBundle): { bundle: CardBundle; says: Meaning } {
+  if (typeof given === 'number') return { bundle: madeCard(given, picture), says: {} }
+  if (typeof given === 'string') return lessons.find(({ name }) => name === given)!
+  return { bundle: { ...given, document: normalizeDocument(given.document) }, says: {} }
+}
+
+export const lessonNames = () => lessons.map(({ name }) => name)
+
+/** A made-up card by its number, a teacher's by its name, or any other card. */
+export async function arrangeCard(
+  given: number | string | CardBundle,
+  orientation: PageChoice = 'auto',
+): Promise<Arranged> {
+  const { bundle, says } = cardOf(given)
   const { body } = window.document
   body.replaceChildren()
   Object.assign(body.style, { display: 'flex', gap: '20px', alignItems: 'start', background: '#888', zoom: '1' })
@@ -105,6 +117,7 @@ export async function arrangeCard(given: number | CardBundle, orientation: PageC
       ? faultsOf(after, document, found.status === 'fitted')
       : []
   if ([...wordsOf(after)].sort().join('') !== [...wordsOf(before)].sort().join('')) problems.push('words were lost')
+  problems.push(...brokenIn(document, says))
   body.style.zoom = '0.45' // both in one window
   const status = found.partialDocument ? `partial (${found.remainingProblems} left)` : found.status
   const attempts = found.report.attempts.map(

@@ -2,7 +2,8 @@
 //
 //   npm run gallery && SORVELA_INTERFACE=build/gallery FOLDER=/tmp/arranged scripts/drive tests/gallery/trial.ts
 //
-// COUNT=500 makes more cards. CARDS=SVL-04,17 looks at some of them only: the built-in deck by key, made-up cards by number.
+// COUNT=500 makes more cards. CARDS=SVL-04,17 looks at some of them only: the built-in deck by key, made-up cards by number,
+// teachers' cards by name; CARDS=lessons looks at all of the last.
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { cards, type DeckCard } from '../../config/onboarding/deck.mjs'
@@ -46,7 +47,9 @@ export default async (app: App) => {
     return [`${card.key}-plain`, bundleOf({ ...card, document: { ...card.document, nodes: heaped } })]
   }
   const wanted = process.env.CARDS?.split(',')
+  const lessons = await app.eval(() => (window as unknown as { lessonNames(): Promise<string[]> }).lessonNames())
   const all: [string, unknown][] = [
+    ...lessons.map((name): [string, unknown] => [name, name]),
     ...cards.map((card): [string, unknown] => [card.key, bundleOf(card)]),
     ...cards.map(plain),
     ...Array.from({ length: made }, (_, seed): [string, unknown] => [`${seed}`, seed]),
@@ -55,7 +58,9 @@ export default async (app: App) => {
   mkdirSync(folder, { recursive: true })
   await app.resize(1280, 900)
   let failed = 0
-  for (const [name, card] of all.filter(([name]) => !wanted || wanted.includes(name))) {
+  const isWanted = (name: string) =>
+    !wanted || wanted.includes(name) || (wanted.includes('lessons') && lessons.includes(name))
+  for (const [name, card] of all.filter(([name]) => isWanted(name))) {
     type Page = { arrangeCard(card: unknown): Promise<Arranged> }
     const found = await app.eval((card) => (window as unknown as Page).arrangeCard(card), card)
     await app.screenshot(join(folder, `${name}.png`))

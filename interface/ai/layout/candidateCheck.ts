@@ -1,6 +1,6 @@
 import { gridCell } from '@/document/page'
 import type { Box } from '@/editor/model/blockGeometry'
-import { mostUnderHeading } from './headings'
+import { mostUnderHeading } from './ties'
 import { regionBoxes } from './regions'
 import { marginsOf, pageCells, panelInset } from './surface'
 import type { Candidate, LayoutBlock, LayoutInput, Placed, Problem, ProblemCode } from './types'
@@ -17,6 +17,13 @@ export function closeness(a: Box, b: Box, gap: number): number {
   const down = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y) + gap
   const missing = Math.min(across, down)
   return missing > tolerance ? missing : 0
+}
+
+/** A line parts its neighbours by standing close to them, and a caption stands close to its picture. */
+export function gapBetween({ relations }: LayoutInput, a: LayoutBlock, b: LayoutBlock, gap: number): number {
+  const isPair = (...ids: string[]) => ids.includes(a.id) && ids.includes(b.id)
+  const isJoined = relations.some(({ before, after, joined }) => joined && isPair(before, after))
+  return a.isLine || b.isLine || isJoined ? 0 : gap
 }
 
 type PlacedBlock = Placed & { block: LayoutBlock }
@@ -87,9 +94,12 @@ export function checkLayoutCandidate(input: LayoutInput, { orientation, gap, pla
     placed.forEach((a, index) => {
       for (const b of placed.slice(index + 1)) {
         if (a.block.locked && b.block.locked) continue
-        const missing = closenessOf(a, b, gap)
+        const wanted = gapBetween(input, a.block, b.block, gap)
+        const missing = closenessOf(a, b, wanted)
         if (missing)
-          report('protected_regions_overlap', [a.block.id, b.block.id], missing, { severe: missing > gap + tolerance })
+          report('protected_regions_overlap', [a.block.id, b.block.id], missing, {
+            severe: missing > wanted + tolerance,
+          })
       }
     })
   for (const { before, after, joined } of input.relations) {

@@ -4,12 +4,12 @@ import { checkLayoutCandidate } from './candidateCheck'
 import { growDiagrams, labelsGrew, labelsMissing } from './diagramGrowth'
 import { reflowDiagrams } from './diagramReflow'
 import { compareEvidence, comparisonGap, type Evidence } from './evidence'
-import { isTidy, sourceCandidate } from './layoutInput'
-import { correctLocally, keptContent } from './localCorrection'
+import { sourceCandidate } from './layoutInput'
+import { correctLocally, keptContent, straightened } from './localCorrection'
 import { checkKept, materialize } from './materialize'
 import { Measurements, type Question } from './measurement'
 import type { Observation } from './observation'
-import { lanesOf, place } from './placement'
+import { place, widthsIn } from './placement'
 import { layoutPolicy } from './policy'
 import { recipesFor } from './recipes'
 import { refine, type Drawn } from './refinement'
@@ -119,17 +119,14 @@ export class CardSearch {
     return candidate && this.accept('local', candidate)
   }
 
-  /** The best arrangement that was drawn and found good; an author's own is worth more than any other, if it is one. */
+  /** The best arrangement that was drawn and found good. */
   async arrange({ gap, rewraps }: Phase): Promise<Arrangement | undefined> {
-    const isOwn = isTidy(this.input)
-    const kept = isOwn && (await this.keep({ gap, rewraps }))
-    if (kept) return kept
     for (const candidate of await this.catalogue(gap, rewraps)) {
       if (this.run.timeLeft() < 0) break
       const found = await this.accept('catalogue', candidate)
       if (found) return found
     }
-    return isOwn ? undefined : this.keep({ gap, rewraps })
+    return undefined
   }
 
   /** Diagrams whose words no arrangement makes large enough, as large as there is room for. */
@@ -180,9 +177,10 @@ export class CardSearch {
 
   private async corrected(gap: number, rewraps?: boolean, keepsSmallLabels?: boolean) {
     const { input } = this
-    const questions = input.blocks
+    const kept = straightened(input)
+    const questions = kept.blocks
       .filter(resizable)
-      .map((block) => ({ node: this.contentOf(block), w: keptContent(input, block).w }))
+      .map((block) => ({ node: this.contentOf(block), w: keptContent(kept, block).w }))
     await this.measure(questions, rewraps)
     const candidate = correctLocally(input, gap, (block, w) =>
       this.sampleOf(block, w, input.orientation, keepsSmallLabels),
@@ -196,11 +194,9 @@ export class CardSearch {
     if (input.composed) return []
     const recipes = recipesFor(input).slice(0, layoutPolicy.maxInitial)
     const questions = recipes.flatMap((recipe) =>
-      recipe.bands.flatMap((band) =>
-        (lanesOf(recipe, band, gap) ?? []).flatMap(({ w, blocks }) =>
-          blocks.filter(resizable).map((block) => ({ node: this.contentOf(block), w })),
-        ),
-      ),
+      widthsIn(recipe, gap)
+        .filter(({ block }) => resizable(block))
+        .map(({ block, w }) => ({ node: this.contentOf(block), w })),
     )
     await this.measure(questions, rewraps)
     const placed = recipes
@@ -252,7 +248,8 @@ export class CardSearch {
       return undefined
     }
     const found = { document, attemptId, kind, debt: this.source.debt, score: this.scoreOf(candidate) }
-    return (this.run.timeLeft() > leastRefinement && (await this.refined(candidate, document, seen))) || found
+    const isOwn = kind === 'local'
+    return (!isOwn && this.run.timeLeft() > leastRefinement && (await this.refined(candidate, document, seen))) || found
   }
 
   /** The arrangement with texts in the room that the pictures of diagrams leave free, if it is as good when it is drawn. */

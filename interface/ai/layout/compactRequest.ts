@@ -5,11 +5,12 @@ import { protectedFragments } from './compactGuards'
 import { buildLayoutInput, sourceCandidate, type PageChoice } from './layoutInput'
 import { Measurements } from './measurement'
 import { observe } from './observation'
-import { lanesOf } from './placement'
+import { widthsIn } from './placement'
 import { recipesFor } from './recipes'
 import { renderedProblems } from './renderedCheck'
 import { leastLabelPixels, panelInset, usableCells } from './surface'
-import type { LayoutBlock, LayoutInput } from './types'
+import type { Grid, LayoutBlock, LayoutInput, Unit } from './types'
+import { isGrid, leavesOf } from './units'
 
 export interface Compaction {
   status: 'requested' | 'admin_rework_recommended' | 'preflight-refused'
@@ -66,21 +67,24 @@ interface TextColumn {
   above: readonly LayoutBlock[]
 }
 
-/** Where texts can stand that are to become shorter: on the whole width of a page, or beside what they are about. */
+/** Where texts can stand that are to become shorter: on the whole width of a page, or beside other blocks. */
 function columnsOn(page: Orientation, input: LayoutInput): TextColumn[] {
-  const whole = { page, w: usableCells(page).w, blocks: input.blocks, beside: [], above: [] }
-  const above = input.blocks.filter(({ lead }) => lead)
-  const recipes = recipesFor({ ...input, surfaces: [page] }).filter(({ name }) => name.startsWith('object'))
-  const split = recipes.flatMap((recipe): TextColumn[] => {
-    const band = recipe.bands.at(-1)!
-    const lanes = recipe.bands.length === (above.length ? 2 : 1) && lanesOf(recipe, band, gap)
-    if (!lanes) return []
-    const texts = lanes.find(({ blocks }) => blocks.some(({ type }) => type === 'text'))
-    return texts
-      ? [{ page, w: texts.w, blocks: texts.blocks, beside: lanes.filter((lane) => lane !== texts), above }]
-      : []
+  return recipesFor({ ...input, surfaces: [page] }).flatMap((recipe): TextColumn[] => {
+    const isSplit = (unit: Unit): unit is Grid => isGrid(unit) && !unit.joined
+    const [grid, ...more] = recipe.units.filter(isSplit)
+    const above = recipe.units.filter((unit) => unit !== grid).flatMap(leavesOf)
+    if (!grid) return [{ page, w: usableCells(page).w, blocks: above, beside: [], above: [] }]
+    if (more.length || (!grid.own && above.some(({ lead }) => !lead))) return []
+    const widths = new Map(widthsIn(recipe, gap).map(({ block, w }) => [block, w]))
+    const columns = grid.columns.flatMap((_, index) => {
+      const blocks = grid.rows.flatMap((row) => row[index]!.flatMap(leavesOf))
+      const w = widths.get(blocks[0]!)
+      return w ? [{ w, blocks }] : []
+    })
+    return columns
+      .filter(({ blocks }) => blocks.some(({ type }) => type === 'text'))
+      .map((texts) => ({ page, ...texts, beside: columns.filter((column) => column !== texts), above }))
   })
-  return [whole, ...split]
 }
 
 type ShortenedColumn = TextColumn & { shares: Map<string, number> }

@@ -1,5 +1,5 @@
 import { closeness } from './candidateCheck'
-import { keptContent } from './localCorrection'
+import { keptContent, straightened } from './localCorrection'
 import { marginsOf, pageCells, panelInset } from './surface'
 import type { Candidate, LayoutBlock, LayoutInput, Placed, Sample } from './types'
 
@@ -8,10 +8,11 @@ import type { Candidate, LayoutBlock, LayoutInput, Placed, Sample } from './type
  * closed up, so that the room between blocks goes to the diagrams. They share what there is when it isn't enough.
  */
 export function reflowDiagrams(
-  input: LayoutInput,
+  card: LayoutInput,
   gap: number,
   sampleOf: (block: LayoutBlock, w: number) => Sample | undefined,
 ): Candidate | undefined {
+  const input = straightened(card)
   const { orientation } = input
   // A heading is read first, even when a line stands above it.
   const blocks = input.blocks.toSorted((a, b) => a.source.y - b.source.y)

@@ -98,13 +98,16 @@ test('a heading stays with what it names, and the line over a title with the tit
     textBlock('two', { x: 34, y: 12, w: 28 }),
   ])
   const input = buildLayoutInput(card)
-  expect(input.blocks.map(({ id, lead }) => [id, lead])).toEqual([
-    ['node:overline', true],
-    ['node:title', true],
-    ['node:first', false],
-    ['node:one', false],
-    ['node:second', false],
-    ['node:two', false],
+  expect(input.blocks.flatMap(({ id, lead }) => (lead ? [id] : []))).toEqual(['node:overline', 'node:title'])
+  expect(input.units).toMatchObject([
+    {
+      rows: [
+        [
+          [{ rows: [[[{ id: 'node:first' }, { id: 'node:one' }]]] }],
+          [{ rows: [[[{ id: 'node:second' }, { id: 'node:two' }]]] }],
+        ],
+      ],
+    },
   ])
   const { places, ...source } = sourceCandidate(input, 0)
   expect(checkLayoutCandidate(input, { ...source, places })).toEqual([])

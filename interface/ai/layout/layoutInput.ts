@@ -4,16 +4,17 @@ import { richTextToPlain } from '@/document/richText'
 import type { CardBundle, CardDocument, CardNode, Orientation, ShapeNode } from '@/document/types'
 import { isLine, lineEnds, overlaps, pageBox, unionBox, type Box } from '@/editor/model/blockGeometry'
 import { checkLayoutCandidate } from './candidateCheck'
-import { pageCells, panelInset, usableCells } from './surface'
-import { headingsOf } from './headings'
+import { pageCells, usableCells } from './surface'
+import { tiesOf } from './ties'
 import { inTextOrder, textOrderOf } from './textSplits'
 import type { LayoutBlock, LayoutInput } from './types'
+import { hangingTogether, unitsOf } from './units'
 
 const mostNodes = 24
 /** A rectangle counts as the panel of a text when it reaches out of it by no more than this. */
 const mostInset = 2
-/** A line that ends within this many cells of a block points at it. */
-const mostReach = 1
+/** An arrow points at what it would meet if it were longer by so many cells. */
+const mostReach = 3
 
 /** The page that an arrangement may use: both, the card's own, or a certain one. */
 export const pageChoices = ['auto', 'preserve', 'landscape', 'portrait'] as const
@@ -66,10 +67,20 @@ function distance({ x, y }: Point, box: Box): number {
   return Math.hypot(across, down)
 }
 
+/** How much longer a line would have to be to meet a block. */
+function reachOf(from: Point, to: Point, box: Box, mostReach: number): number | undefined {
+  const length = Math.hypot(to.x - from.x, to.y - from.y) || 1
+  const [x, y] = [(to.x - from.x) / length, (to.y - from.y) / length]
+  for (let more = 0; more <= mostReach; more += 0.5) {
+    if (distance({ x: to.x + more * x, y: to.y + more * y }, box) <= 0.75) return more
+  }
+  return undefined
+}
+
 const area = ({ w, h }: Box) => w * h
 
 /** The part of the smaller box that lies within the other. */
-function sharedPart(a: Box, b: Box): number {
+export function sharedPart(a: Box, b: Box): number {
   const across = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x)
   const down = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
   return (Math.max(0, across) * Math.max(0, down)) / Math.min(area(a), area(b))
@@ -96,17 +107,37 @@ function companions(shape: ShapeNode, nodes: readonly CardNode[]): CardNode[] {
     return [...within, ...(marked ? [marked] : [])]
   }
   const { start, end } = lineEnds(shape)
-  const [from, to] = [start, end].map((point) => {
-    const [nearest] = others
-      .map((node) => ({ node, away: distance(point, pageBox(node)) }))
-      .filter(({ away }) => away <= mostReach)
-      .sort((a, b) => a.away - b.away)
-    return nearest?.node
-  })
+  const pointedAt = (tail: Point, tip: Point) =>
+    others
+      .flatMap((node) => {
+        const away = reachOf(tail, tip, pageBox(node), shape.shape === 'arrow' ? mostReach : 0)
+        return away === undefined ? [] : [{ node, away }]
+      })
+      .sort((a, b) => a.away - b.away)[0]?.node
+  const [from, to] = [pointedAt(end, start), pointedAt(start, end)]
   // What lies over each other isn't shown by an arrow: only one of them is to stay with it.
   const isHeap = from && to && from !== to && overlaps(pageBox(from), pageBox(to))
-  return [from, isHeap ? undefined : to].flatMap((node) => node ?? [])
+  const ends = [from, isHeap ? undefined : to].flatMap((node) => node ?? [])
+  if (ends.length === 2) return [...ends, ...wordsAt(shape, others, ends)]
+  // A line that joins nothing parts what is on its sides.
+  return shape.shape === 'arrow' ? ends : []
 }
+
+/** What is written along an arrow tells what it means. */
+const wordsAt = (arrow: ShapeNode, nodes: readonly CardNode[], ends: readonly CardNode[]) =>
+  nodes.filter((node) => {
+    if (
+      node.type !== 'text' ||
+      ends.includes(node) ||
+      richTextToPlain(node.content.html).trim().length > longestLabel
+    ) {
+      return false
+    }
+    const [line, words] = [pageBox(arrow), pageBox(node)]
+    const middle = { x: words.x + words.w / 2, y: words.y + words.h / 2 }
+    const isClear = ends.every((end) => !overlaps(pageBox(end), words))
+    return isClear && distance(middle, line) <= words.h / 2 + 1 && middle.x >= line.x && middle.x <= line.x + line.w
+  })
 
 const longestLabel = 40
 
@@ -137,6 +168,18 @@ function joined(nodes: readonly CardNode[]): CardNode[][] {
     if ((shape.type !== 'shape' && shape.type !== 'image') || shape.groupId) continue
     const together = [shape, ...(shape.type === 'shape' ? companions(shape, nodes) : labelsOf(shape, nodes))]
     join((set) => set.some((node) => together.includes(node)))
+  }
+  // What stands between the ends of arrows has its place among them.
+  for (const set of sets.filter((set) => set.length > 2 && set.some(isLine))) {
+    const solid = set.filter((node) => !isLine(node))
+    const within = nodes.filter(
+      (node) =>
+        !set.includes(node) &&
+        sharedPart(unionBox(set), pageBox(node)) >= 0.75 &&
+        area(pageBox(node)) < area(unionBox(set)) &&
+        !solid.some((other) => overlaps(pageBox(other), pageBox(node))),
+    )
+    join((other) => other === set || other.some((node) => within.includes(node)))
   }
   return sets
 }
@@ -174,6 +217,7 @@ function blocksOf(nodes: readonly CardNode[], composed: boolean): LayoutBlock[] 
       source: unionBox(parts),
       parts: partsOf(parts, composed),
       locked: parts.some(({ locked }) => locked),
+      isLine: parts.every(isLine),
       rigid: parts.length > 1 || type === 'image' || type === 'shape',
       lead: false,
       ...more,
@@ -191,7 +235,17 @@ function blocksOf(nodes: readonly CardNode[], composed: boolean): LayoutBlock[] 
     if (set.length === 1) add(`node:${first.id}`, first.type, set)
     else add(`group:${set.find(({ groupId }) => groupId)?.groupId ?? first.id}`, 'group', set)
   }
-  return blocks.sort((a, b) => a.source.y - b.source.y || a.source.x - b.source.x || (a.id < b.id ? -1 : 1))
+  return inReadingOrder(blocks, nodes)
+}
+
+/** From top to bottom. Where blocks lie over each other, places say nothing, and the first one was made first. */
+function inReadingOrder(blocks: LayoutBlock[], nodes: readonly CardNode[]): LayoutBlock[] {
+  const madeAt = ({ nodeIds }: LayoutBlock) => nodes.findIndex(({ id }) => nodeIds.includes(id))
+  const byPlace = (a: LayoutBlock, b: LayoutBlock) => a.source.y - b.source.y || a.source.x - b.source.x
+  const heaps = hangingTogether(blocks.toSorted(byPlace), (a, b) => belongs(a.source, b.source))
+  return heaps
+    .sort(([a], [b]) => byPlace(a!, b!) || madeAt(a!) - madeAt(b!))
+    .flatMap((heap) => heap.toSorted((a, b) => madeAt(a) - madeAt(b)))
 }
 
 /** Marks what opens the card. Its title does, whatever has slipped above it. */
@@ -250,12 +304,8 @@ export function buildLayoutInput(
     return node && node.type === 'text' ? node.content.html : ''
   }
   const chains = textOrderOf(bundle.document)
-  let blocks = withLead(inTextOrder(blocksOf(nodes, composed), chains), card.orientation, htmlOf)
-  const headings = composed ? [] : headingsOf(blocks, htmlOf)
-  for (const { heading, named } of headings) {
-    blocks = blocks.filter((block) => block !== heading)
-    blocks.splice(blocks.indexOf(named), 0, heading)
-  }
+  const blocks = withLead(inTextOrder(blocksOf(nodes, composed), chains), card.orientation, htmlOf)
+  const ties = composed ? [] : tiesOf(blocks, htmlOf)
 
   const other = card.orientation === 'portrait' ? 'landscape' : 'portrait'
   // Strokes turn with the page, and handwriting on its side helps nobody.
@@ -266,18 +316,17 @@ export function buildLayoutInput(
     composed,
     surfaces: keepsPage ? [card.orientation] : orientation === 'auto' ? [card.orientation, other] : [orientation],
     blocks,
-    flows: chains.length > 0,
     relations: [],
+    units: [],
   }
-  const named = headings.map(({ heading, named }) => ({ before: heading.id, after: named.id, joined: true }))
-  const keyOf = ({ before, after }: { before: string; after: string }) => [before, after].join()
   const relations = textRelations(blocks, chains)
   // Whoever has moved the parts of a text since then wanted them so.
   const broken = checkLayoutCandidate({ ...input, relations }, sourceCandidate(input, 0))
     .filter(({ code }) => code === 'reading_order')
     .map(({ blocks: pair }) => pair.join())
-  const known = new Set([...broken, ...named.map(keyOf)])
-  input.relations = [...relations.filter((relation) => !known.has(keyOf(relation))), ...named]
+  input.relations = [...relations.filter(({ before, after }) => !broken.includes([before, after].join())), ...ties]
+  const free = blocks.filter(({ lead }) => !lead)
+  input.units = composed || blocks.some(({ locked }) => locked) ? free : unitsOf(free, input.relations)
   return input
 }
 
@@ -288,20 +337,3 @@ export const sourceCandidate = ({ orientation, blocks }: LayoutInput, gap: numbe
   gap,
   places: new Map(blocks.map(({ id, source }) => [id, { box: source }])),
 })
-
-/** Edges closer than this to each other were meant to be one line. */
-const sameLine = 6
-const widestHole = 8
-
-/** Whether somebody arranged the card, rather than left its blocks wherever they came to lie. */
-export function isTidy({ blocks, composed }: LayoutInput): boolean {
-  if (composed) return true
-  const lines = blocks.filter(({ rigid }) => !rigid).map(({ source, panel }) => source.x + (panel ? panelInset : 0))
-  const isMisaligned = (a: number, b: number) => Math.abs(a - b) > 0.6 && Math.abs(a - b) < sameLine
-  if (lines.some((a, index) => lines.slice(index + 1).some((b) => isMisaligned(a, b)))) return false
-  const ends = blocks.map(({ source }) => source.y + source.h)
-  return blocks.every(({ source: { y } }) => {
-    const above = ends.filter((end) => end <= y + 1)
-    return !above.length || y - Math.max(...above) <= widestHole
-  })
-}

@@ -1,111 +1,164 @@
 import { overlaps, type Box } from '@/editor/model/blockGeometry'
-import type { Column, Recipe } from './recipes'
-import { leastColumn, margin, pageCells, panelInset, usableCells } from './surface'
-import type { Candidate, LayoutBlock, LayoutInput, Placed, Sample } from './types'
+import type { Recipe } from './recipes'
+import { margin, pageCells, panelInset, usableCells } from './surface'
+import type { Candidate, Grid, LayoutBlock, LayoutInput, Placed, Sample, Unit } from './types'
+import { isGrid, leavesOf } from './units'
 
+/** Where the words of blocks begin from the left, and how wide they are. */
 interface Lane {
   x: number
   w: number
-  blocks: LayoutBlock[]
 }
 
 export type SampleOf = (block: LayoutBlock, w: number, recipe: Recipe) => Sample | undefined
 
-const insetOf = ({ panel }: LayoutBlock) => (panel ? panelInset : 0)
-const widestInset = ({ blocks }: Column) => Math.max(0, ...blocks.map(insetOf))
+/** Between a heading and its text, and a picture and its caption. */
+const joinedGap = 1
 
-/** Where the columns of a band lie. A column of nothing but pictures is as wide as they are. */
-export function lanesOf(recipe: Recipe, band: readonly Column[], gap: number): Lane[] | undefined {
-  const { w: usable } = usableCells(recipe.orientation)
-  const own = ({ blocks }: Column) =>
-    blocks.every(({ rigid }) => rigid) ? Math.ceil(Math.max(...blocks.map(({ source }) => source.w))) : undefined
-  const gutters = band.slice(1).map((column, index) => gap + widestInset(band[index]!) + widestInset(column))
+const insetOf = ({ panel }: LayoutBlock) => (panel ? panelInset : 0)
+
+/** Where the columns of a grid lie. A column of nothing but pictures is as wide as they are. */
+function lanesOf({ columns, rows }: Grid, { x: start, w: width }: Lane, gap: number): Lane[] | undefined {
+  const inColumns = columns.map((_, index) => rows.flatMap((row) => row[index]!.flatMap(leavesOf)))
+  const widestInset = (index: number) => Math.max(0, ...inColumns[index]!.map(insetOf))
+  const own = inColumns.map((blocks) =>
+    blocks.every(({ rigid }) => rigid)
+      ? Math.ceil(Math.max(...blocks.map(({ source: { x, w } }) => w + Math.abs((x - margin) % 1))) - 0.001)
+      : undefined,
+  )
+  const gutters = columns.slice(1).map((_, index) => gap + widestInset(index) + widestInset(index + 1))
   const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
-  const free = usable - sum(gutters) - sum(band.map((column) => own(column) ?? 0))
-  const shares = sum(band.map((column) => (own(column) === undefined ? column.share : 0)))
-  const last = band.findLastIndex((column) => own(column) === undefined)
-  let x = margin
+  const free = width - sum(gutters) - sum(own.map((w) => w ?? 0))
+  const shares = sum(columns.map(({ share }, index) => (own[index] === undefined ? share : 0)))
+  const last = own.lastIndexOf(undefined)
+  let x = start
   let left = free
   const lanes: Lane[] = []
-  for (const [index, column] of band.entries()) {
-    const flexible = index === last ? left : Math.round((free * column.share) / shares)
-    const w = own(column) ?? flexible
-    if (own(column) === undefined) {
+  for (const [index, { share, least }] of columns.entries()) {
+    const w = own[index] ?? (index === last ? left : Math.round((free * share) / shares))
+    if (own[index] === undefined) {
       left -= w
-      if (band.length > 1 && w < leastColumn) return undefined
+      if (columns.length > 1 && w < Math.floor(least)) return undefined
     }
-    if (x + w > margin + usable + 0.001) return undefined
-    lanes.push({ x, w, blocks: column.blocks })
+    if (x + w > start + width + 0.001) return undefined
+    lanes.push({ x, w })
     x += w + (gutters[index] ?? 0)
   }
   return lanes
 }
 
+type Lanes = Map<Unit, Lane[]>
+
+/** Finds the columns of all grids in some units, or that one has no room for its own. */
+function spread(units: readonly Unit[], lane: Lane, gap: number, found: Lanes): boolean {
+  return units.filter(isGrid).every((grid) => {
+    const lanes = lanesOf(grid, lane, gap)
+    if (!lanes) return false
+    found.set(grid, lanes)
+    return grid.rows.every((row) => row.every((cell, index) => spread(cell, lanes[index]!, gap, found)))
+  })
+}
+
+const wholePage = ({ orientation }: Recipe): Lane => ({ x: margin, w: usableCells(orientation).w })
+
+/** Each block with the width that a recipe gives it. */
+export function widthsIn(recipe: Recipe, gap: number): { block: LayoutBlock; w: number }[] {
+  const lanes: Lanes = new Map()
+  if (!spread(recipe.units, wholePage(recipe), gap, lanes)) return []
+  const widths = (units: readonly Unit[], w: number): { block: LayoutBlock; w: number }[] =>
+    units.flatMap((unit) =>
+      isGrid(unit)
+        ? unit.rows.flatMap((row) => row.flatMap((cell, index) => widths(cell, lanes.get(unit)![index]!.w)))
+        : { block: unit, w },
+    )
+  return widths(recipe.units, wholePage(recipe).w)
+}
+
 /** A rigid block keeps its place between the lines of the grid, as some of its parts can't leave them. */
 const onGridOf = (source: number, wanted: number) => source + Math.ceil(wanted - source - 0.001)
 
+const isGroup = (unit: Unit) => !isGrid(unit) && unit.type === 'group'
+const topOf = (units: readonly Unit[]) => Math.min(...units.flatMap(leavesOf).map(({ source }) => source.y))
+
 /** Fills a recipe with blocks, or answers nothing when they don't fit the page. */
 export function place(input: LayoutInput, recipe: Recipe, gap: number, sampleOf: SampleOf): Candidate | undefined {
-  const bands = recipe.bands.map((band) => lanesOf(recipe, band, gap))
-  if (bands.some((band) => !band)) return undefined
+  const lanes: Lanes = new Map()
+  if (!spread(recipe.units, wholePage(recipe), gap, lanes)) return undefined
   const bottom = pageCells(recipe.orientation).rows - margin
   const locked = input.blocks.filter((block) => block.locked)
   const samples = new Map<string, Sample>()
-  for (const { w, blocks } of bands.flatMap((band) => band!)) {
-    for (const block of blocks) {
-      if (block.locked) continue
-      if (block.rigid) {
-        if (block.source.w > w + 0.001) return undefined
-        continue
-      }
-      const sample = sampleOf(block, w, recipe)
-      if (!sample?.fits) return undefined
-      samples.set(block.id, sample)
+  for (const { block, w } of widthsIn(recipe, gap)) {
+    if (block.locked) continue
+    if (block.rigid) {
+      if (block.source.w > w + 0.001) return undefined
+      continue
     }
+    const sample = sampleOf(block, w, recipe)
+    if (!sample?.fits) return undefined
+    samples.set(block.id, sample)
   }
 
   const heights = new Map([...samples].map(([id, { h }]) => [id, h]))
   const attempt = (): Map<string, Placed> | undefined => {
     const places = new Map<string, Placed>(locked.map(({ id, source }) => [id, { box: source }]))
-    let top = margin
-    for (const band of bands) {
-      const ends = band!.map((lane) => fillLane(lane, top))
-      if (ends.some((end) => end === undefined)) return undefined
-      top = Math.max(top, ...(ends as number[]))
-    }
-    return places
+    return fill(recipe.units, wholePage(recipe), margin, gap) === undefined ? undefined : places
 
-    /** Answers where the next band can begin. */
-    function fillLane({ x, w, blocks }: Lane, start: number): number | undefined {
-      let y = start
-      for (const block of blocks) {
-        if (block.locked) continue
-        const inset = insetOf(block)
-        if (y > margin) y += inset
-        const sample = samples.get(block.id)
-        let box: Box
-        if (sample) {
-          box = { x: x - inset, y: y - inset, w: w + 2 * inset, h: heights.get(block.id)! + 2 * inset }
-        } else {
-          const { source } = block
-          const middle = x + Math.floor((w - source.w) / 2)
-          box = { ...source, x: onGridOf(source.x, middle), y: onGridOf(source.y, y) }
-          if (box.x + box.w > x + w + 0.001) box.x--
-        }
-        for (let again = true; again;) {
-          again = false
-          for (const { source } of locked) {
-            const around = { x: source.x - gap, y: source.y - gap, w: source.w + 2 * gap, h: source.h + 2 * gap }
-            if (!overlaps(box, around)) continue
-            box.y = onGridOf(box.y, around.y + around.h)
-            again = true
-          }
-        }
-        if (box.y + box.h - inset > bottom + 0.001) return undefined
-        places.set(block.id, { box, sample })
-        y = box.y + box.h + gap
+    /** Answers where the next unit can begin. */
+    function fill(units: readonly Unit[], lane: Lane, start: number, between: number): number | undefined {
+      let end: number | undefined = start
+      for (const unit of units) {
+        end = isGrid(unit) ? fillGrid(unit, end) : put(unit, lane, end)
+        if (end === undefined) return undefined
+        end += between
       }
-      return y
+      return units.length ? end - between + gap : start
+    }
+
+    function fillGrid(grid: Grid, start: number): number | undefined {
+      let top = start
+      for (const row of grid.rows) {
+        // What stands beside the parts of a group belongs to one of them.
+        const isBesideGroup = grid.own && row.flat().some(isGroup)
+        const ends = row.map((cell, index) => {
+          const lane = lanes.get(grid)![index]!
+          if (!isBesideGroup) return fill(cell, lane, top, grid.joined ? joinedGap : gap)
+          return cell.reduce<number | undefined>((end, unit) => {
+            const own = top + topOf([unit]) - topOf(row.flat())
+            return end === undefined ? end : fill([unit], lane, Math.max(end, own), gap)
+          }, top)
+        })
+        if (ends.includes(undefined)) return undefined
+        top = Math.max(top, ...(ends as number[]))
+      }
+      return top - gap
+    }
+
+    function put(block: LayoutBlock, { x, w }: Lane, start: number): number | undefined {
+      if (block.locked) return start - gap
+      const inset = insetOf(block)
+      const y = start > margin ? start + inset : start
+      const sample = samples.get(block.id)
+      let box: Box
+      if (sample) {
+        box = { x: x - inset, y: y - inset, w: w + 2 * inset, h: heights.get(block.id)! + 2 * inset }
+      } else {
+        const { source } = block
+        const middle = x + Math.floor((w - source.w) / 2)
+        box = { ...source, x: onGridOf(source.x, middle), y: onGridOf(source.y, y) }
+        if (box.x + box.w > x + w + 0.001) box.x--
+      }
+      for (let again = true; again;) {
+        again = false
+        for (const { source } of locked) {
+          const around = { x: source.x - gap, y: source.y - gap, w: source.w + 2 * gap, h: source.h + 2 * gap }
+          if (!overlaps(box, around)) continue
+          box.y = onGridOf(box.y, around.y + around.h)
+          again = true
+        }
+      }
+      if (box.y + box.h - inset > bottom + 0.001) return undefined
+      places.set(block.id, { box, sample })
+      return box.y + box.h
     }
   }
 

@@ -6,6 +6,7 @@ import { isSmallLabel, withCompactFlowcharts } from './diagramGrowth'
 import { comparisonGap, type Evidence } from './evidence'
 import { withRoomInGroups } from './groupRoom'
 import { buildLayoutInput, sourceCandidate } from './layoutInput'
+import { isArranged } from './localCorrection'
 import { nothingSeen, observe, type Observation } from './observation'
 import { layoutPolicy } from './policy'
 import { renderedProblems } from './renderedCheck'
@@ -75,6 +76,8 @@ export const evidenceOf = async (bundle: CardBundle): Promise<Evidence> =>
 
 /** The narrowest gap and broken words only where nothing else fits. */
 const phases: Phase[] = [{ gap: 2 }, { gap: 1 }, { gap: 1, rewraps: true }]
+
+type Way = (search: CardSearch, phase: Phase) => Promise<Arrangement | undefined>
 
 /**
  * Looks for an arrangement of the card's blocks that fits its page and can be read, with long paragraphs in parts where
@@ -214,10 +217,8 @@ class LayoutRun {
     }
     const sources = textSources(document)
     const searches = sources.map((source) => this.searchOf(source, original))
-    for (const phase of phases) {
-      const found = await this.phase(phase, searches)
-      if (found) return found
-    }
+    const found = await this.arrange(searches)
+    if (found) return found
 
     const small = this.run.baseline.problems.filter(isSmallLabel).flatMap(({ blocks }) => blocks)
     const nodes = this.input.blocks.filter(({ id }) => small.includes(id)).flatMap(({ nodeIds }) => nodeIds)
@@ -232,10 +233,8 @@ class LayoutRun {
         : prepareTextSplits({ ...this.bundle, document: sources[0]!.document }, this.input).map((split) =>
             this.searchOf({ representation: 'text-split', document: split, debt: 0 }, original),
           )
-    for (const phase of phases) {
-      const found = await this.phase(phase, [...(compact ? [compact] : []), ...splits])
-      if (found) return found
-    }
+    const other = await this.arrange([...(compact ? [compact] : []), ...splits])
+    if (other) return other
     if (!small.length) return undefined
 
     const enlarged: Arrangement[] = []
@@ -248,12 +247,25 @@ class LayoutRun {
     return enlarged.sort((a, b) => byScore(a.score, b.score))[0]
   }
 
+  /** What the author arranged is mended, as long as that is enough; only then does anything get a new place. */
+  private async arrange(searches: readonly CardSearch[]): Promise<Arrangement | undefined> {
+    const ways: Way[] = [(search, phase) => search.arrange(phase)]
+    if (isArranged(this.input)) ways.unshift((search, phase) => search.keep(phase))
+    for (const way of ways) {
+      for (const phase of phases) {
+        const found = await this.phase(phase, searches, way)
+        if (found) return found
+      }
+    }
+    return undefined
+  }
+
   /** The first source that finds something has the best texts, so only a card that would be turned looks further. */
-  private async phase(phase: Phase, searches: readonly CardSearch[]): Promise<Arrangement | undefined> {
+  private async phase(phase: Phase, searches: readonly CardSearch[], way: Way): Promise<Arrangement | undefined> {
     let best: Arrangement | undefined
     for (const search of searches) {
       if (this.timeLeft() < 0) break
-      const found = await search.arrange(phase)
+      const found = await way(search, phase)
       if (found && (!best || byScore(found.score, best.score) < 0)) best = this.best = found
       if (best && !best.score[0]) break
     }

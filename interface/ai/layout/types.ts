@@ -11,12 +11,35 @@ export interface LayoutBlock {
   /** What it really covers of that, in its source place. */
   parts: Box[]
   locked: boolean
+  isLine: boolean
   /** May move, but keeps its size. */
   rigid: boolean
   /** A rectangle with one text or formula on it. */
   panel?: { backingId: string; contentId: string }
   /** Opens the card and stands over everything else. */
   lead: boolean
+}
+
+/** Columns of blocks that have to stay side by side. With a single one, blocks that stay below one another. */
+export interface Grid {
+  /** What each gets of the width, and the cells that it can't do without. */
+  columns: { share: number; least: number }[]
+  /** From top to bottom, the blocks of each column. */
+  rows: Unit[][][]
+  /** A heading with its text, a picture with its caption: closer together than other blocks. */
+  joined?: boolean
+  /** The author's own columns, not those of an arrangement that is tried. */
+  own?: boolean
+}
+
+/** What is moved as one. */
+export type Unit = LayoutBlock | Grid
+
+/** Parts of one text, to be read one after the other, and what stays right above a certain block. */
+export interface Relation {
+  before: string
+  after: string
+  joined?: boolean
 }
 
 export interface LayoutInput {
@@ -26,10 +49,9 @@ export interface LayoutInput {
   /** The pages that may be tried, the card's own first. */
   surfaces: Orientation[]
   blocks: LayoutBlock[]
-  /** One of its texts stands in several blocks. */
-  flows: boolean
-  /** Parts of one text, to be read one after the other, and headings, which stay with what they name. */
-  relations: { before: string; after: string; joined?: boolean }[]
+  relations: Relation[]
+  /** All but what opens the card, in the order of reading. */
+  units: Unit[]
 }
 
 /** What a block needs at a width. Heights and widths are in cells, without the edge of a panel. */

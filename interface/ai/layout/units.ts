@@ -1,0 +1,117 @@
+import type { Box } from '@/editor/model/blockGeometry'
+import type { Grid, LayoutBlock, Relation, Unit } from './types'
+
+/** What begins within so many rows of each other was put side by side. */
+const sameLine = 1.6
+/** Cells by which the edges of one column may differ. */
+const sameColumn = 2.1
+
+export const isGrid = (unit: Unit): unit is Grid => 'rows' in unit
+
+export const leavesOf = (unit: Unit): LayoutBlock[] =>
+  isGrid(unit) ? unit.rows.flatMap((row) => row.flatMap((cell) => cell.flatMap(leavesOf))) : [unit]
+
+/** Blocks below one another, as close as a heading is to its text. */
+const joined = (units: Unit[]): Grid => ({ columns: [{ share: 1, least: 0 }], rows: [[units]], joined: true })
+
+interface Item extends Box {
+  unit: Unit
+}
+
+const boxAround = (boxes: readonly Box[]): Box => {
+  const [x, y] = [Math.min(...boxes.map((box) => box.x)), Math.min(...boxes.map((box) => box.y))]
+  const right = Math.max(...boxes.map((box) => box.x + box.w))
+  const bottom = Math.max(...boxes.map((box) => box.y + box.h))
+  return { x, y, w: right - x, h: bottom - y }
+}
+
+const shared = (start: number, size: number, other: number, otherSize: number) =>
+  Math.min(start + size, other + otherSize) - Math.max(start, other)
+const isBeside = (a: Box, b: Box) => shared(a.y, a.h, b.y, b.h) > Math.min(a.h, b.h) / 3
+const isInColumn = (a: Box, b: Box) => shared(a.x, a.w, b.x, b.w) > 0.5
+
+/** The sets of what hangs together in some way, directly or through others. */
+export function hangingTogether<Part>(parts: readonly Part[], hang: (a: Part, b: Part) => boolean): Part[][] {
+  let sets: Part[][] = []
+  for (const part of parts) {
+    const near = sets.filter((set) => set.some((other) => hang(other, part)))
+    sets = [...sets.filter((set) => !near.includes(set)), [...near.flat(), part]]
+  }
+  return sets
+}
+
+interface Row {
+  columns: Item[][]
+}
+
+const byPlace = (a: Box, b: Box) => a.y - b.y || a.x - b.x
+const isPicture = ({ unit }: Item) => leavesOf(unit).some(({ type }) => type !== 'text' && type !== 'shape')
+
+/** The columns of what stands side by side on purpose. */
+function rowOf(band: Item[]): Row | undefined {
+  const columns = hangingTogether(band, isInColumn)
+    .map((column) => column.toSorted(byPlace))
+    .sort((a, b) => boxAround(a).x - boxAround(b).x)
+  const tops = columns.map(([first]) => first!.y)
+  if (columns.length < 2 || Math.max(...tops) - Math.min(...tops) > sameLine) return undefined
+  // Around a picture, texts may run on in any way.
+  const isIllustrated = columns.some((column) => column.length === 1 && isPicture(column[0]!))
+  const isGroup = band.some(({ unit }) => !isGrid(unit) && unit.type === 'group')
+  return isIllustrated && !isGroup && band.length > columns.length ? undefined : { columns }
+}
+
+/** Puts what stands below some columns into them, unless it has another place or width. */
+function continued(columns: readonly Box[], items: readonly Item[]): Item[][] | undefined {
+  const cells: Item[][] = columns.map(() => [])
+  for (const item of items) {
+    const met = columns.flatMap((column, index) => (isInColumn(column, item) ? [index] : []))
+    const column = columns[met[0]!]
+    if (met.length !== 1 || Math.abs(column!.x - item.x) > sameColumn || item.w > column!.w + sameColumn)
+      return undefined
+    if (items.length === 1 && item.w < column!.w - sameColumn) return undefined
+    cells[met[0]!]!.push(item)
+  }
+  return cells
+}
+
+function gridOf(rows: Item[][][]): Grid {
+  const columns = rows[0]!.map((_, index) => boxAround(rows.flatMap((row) => row[index]!)))
+  return {
+    columns: columns.map(({ w }) => ({ share: w, least: Math.min(14, w) })),
+    rows: rows.map((row) => row.map((cell) => cell.map(({ unit }) => unit))),
+    own: true,
+  }
+}
+
+/**
+ * The blocks of a card as they have to be moved: a heading with its text, a picture with its caption, and what stands side
+ * by side as one. The rest is free, and read in the order given.
+ */
+export function unitsOf(blocks: readonly LayoutBlock[], relations: readonly Relation[]): Unit[] {
+  const ties = relations.filter((relation) => relation.joined)
+  const isTied = (a: LayoutBlock, b: LayoutBlock) =>
+    ties.some(({ before, after }) => [a.id, b.id].includes(before) && [a.id, b.id].includes(after))
+  const items = hangingTogether(blocks, isTied)
+    .map((set) => set.toSorted((a, b) => byPlace(a.source, b.source)))
+    .map((set): Item => ({ ...boxAround(set.map(({ source }) => source)), unit: set[1] ? joined(set) : set[0]! }))
+  const bands = hangingTogether(items, isBeside).sort((a, b) => boxAround(a).y - boxAround(b).y)
+
+  const units: Unit[] = []
+  for (let at = 0; at < bands.length;) {
+    const band = bands[at++]!
+    const row = rowOf(band)
+    if (!row) {
+      units.push(...band.map(({ unit }) => unit))
+      continue
+    }
+    const rows = [row.columns]
+    for (; bands[at]; at++) {
+      const next = continued(row.columns.map(boxAround), bands[at]!)
+      if (!next) break
+      rows.push(next)
+    }
+    units.push(gridOf(rows))
+  }
+  const orderOf = (unit: Unit) => Math.min(...leavesOf(unit).map((block) => blocks.indexOf(block)))
+  return units.sort((a, b) => orderOf(a) - orderOf(b))
+}
