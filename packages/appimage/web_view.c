@@ -33,7 +33,16 @@ __attribute__((constructor)) static void find_package(void) {
         unsetenv("LD_LIBRARY_PATH");
 }
 
+// Make the sandbox. The system's own come first: some allow it to these very files only.
+static const char sandbox[] = "/usr/bin/bwrap", bus_proxy[] = "/usr/bin/xdg-dbus-proxy";
+
+static int lacking(const char* path) {
+    return (!strcmp(path, sandbox) || !strcmp(path, bus_proxy)) && access(path, X_OK) != 0;
+}
+
 static char* moved(const char* path) {
+    if (path && own_folder && lacking(path))
+        return g_build_filename(own_folder, "webkit2gtk-4.1", path + strlen("/usr/bin/"), NULL);
     if (!path || !own_folder || !g_str_has_prefix(path, WEB_VIEW_FOLDER)) return g_strdup(path);
     return g_build_filename(own_folder, "webkit2gtk-4.1", path + strlen(WEB_VIEW_FOLDER), NULL);
 }
@@ -43,14 +52,18 @@ GSubprocess* g_subprocess_launcher_spawnv(GSubprocessLauncher* self, const gchar
         dlsym(RTLD_NEXT, "g_subprocess_launcher_spawnv");
     g_autoptr(GPtrArray) arguments = g_ptr_array_new_with_free_func(g_free);
     gboolean ours = FALSE;
+    // The filter of bus messages gets a sandbox of its own, which sees only the system's file.
+    for (const gchar* const* at = argv; *at; at++)
+        if (!strcmp(*at, bus_proxy) && lacking(*at)) argv = at;
     for (; *argv; argv++) {
-        const gboolean process = g_str_has_prefix(*argv, WEB_VIEW_FOLDER);
+        g_autofree char* path = moved(*argv);
+        const gboolean process = strcmp(path, *argv) != 0;
         if (process && loader) {
             g_ptr_array_add(arguments, g_strdup(loader));
             g_ptr_array_add(arguments, g_strdup("--library-path"));
             g_ptr_array_add(arguments, g_strdup(loader_libraries));
         }
-        g_ptr_array_add(arguments, moved(*argv));
+        g_ptr_array_add(arguments, g_steal_pointer(&path));
         ours |= process;
     }
     g_ptr_array_add(arguments, NULL);

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/base64.h"
+#include "window_shell/sandbox.h"
 
 namespace thumbnail_render {
 
@@ -109,6 +110,7 @@ void serve(const config::Assets& assets, WebKitURISchemeRequest* request) {
 
 Renderer::Renderer(const config::Assets& assets) : assets_(assets) {
     WebKitWebContext* context = webkit_web_context_new_ephemeral();
+    window_shell::isolate(context);
     WebKitSecurityManager* security = webkit_web_context_get_security_manager(context);
     webkit_security_manager_register_uri_scheme_as_secure(security, scheme);
     webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/fault.h"
+#include "window_shell/sandbox.h"
 
 namespace window_shell {
 
@@ -121,6 +122,7 @@ Shell::Shell(ShellSettings settings) : settings_(std::move(settings)) {
         "base-data-directory", data.c_str(), "base-cache-directory", (data + "/cache").c_str(), nullptr);
     context_ = webkit_web_context_new_with_website_data_manager(manager);
     g_object_unref(manager);
+    isolate(context_);
     // The pages come from memory: there is nothing worth caching between them.
     webkit_web_context_set_cache_model(context_, WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
 
