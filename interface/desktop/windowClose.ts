@@ -14,18 +14,20 @@ export interface CloseSteps {
   failureText?: string
 }
 
-/** Answers the native half's question whether this window may close. */
-export async function answerCloseRequest(requestId: number, steps: CloseSteps): Promise<void> {
+/** Answers the native half's question whether this window may close, and then whether it does. */
+export async function answerCloseRequest(requestId: number, steps: CloseSteps): Promise<boolean> {
   try {
     // Not ours any more: the native half has begun to ask the user itself.
-    if (!(await desktopWindow.acknowledgeClose(requestId))) return
+    if (!(await desktopWindow.acknowledgeClose(requestId))) return false
     await steps.settleWrites()
     const confirmed = steps.agreed?.() || (await requestEditorClose('window')) === 'closed'
     if (confirmed) await steps.prepare?.()
     await desktopWindow.finishClose(requestId, confirmed)
+    return confirmed
   } catch (error) {
     steps.recover?.()
     await desktopWindow.finishClose(requestId, false).catch(() => undefined)
     useUiStore().showToast(steps.failureText ?? errorText(error), 'error')
+    return false
   }
 }

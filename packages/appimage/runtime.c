@@ -281,19 +281,40 @@ static int unpack_file(sqfs* fs, sqfs_inode* inode, int folder, const char* path
     static char buffer[1 << 20];
     const int out = openat(folder, path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     if (out < 0) return -1;
-    for (uint64_t at = 0; at < inode->xtra.reg.file_size;) {
+    int result = 0;
+    for (uint64_t at = 0; result == 0 && at < inode->xtra.reg.file_size;) {
         sqfs_off_t size = sizeof buffer;
-        if (sqfs_read_range(fs, inode, at, &size, buffer) != SQFS_OK || size <= 0 || write(out, buffer, size) != size) {
-            close(out);
-            return -1;
+        if (sqfs_read_range(fs, inode, at, &size, buffer) != SQFS_OK || size <= 0) result = -1;
+        for (sqfs_off_t done = 0; result == 0 && done < size;) {
+            const ssize_t part = write(out, buffer + done, size - done);
+            if (part < 0)
+                result = -1;
+            else
+                done += part;
         }
         at += size;
     }
+    const int error = errno;
     fchmod(out, inode->base.mode & 0777);
-    return close(out);
+    if (close(out) != 0) return -1;
+    errno = error;
+    return result;
 }
 
-static int unpack(int folder) {
+// Whether the folder has this entry already, as large as it must be.
+static int present(const sqfs_inode* inode, int folder, const char* path) {
+    struct stat entry;
+    if (fstatat(folder, path, &entry, AT_SYMLINK_NOFOLLOW) != 0) return 0;
+    if ((entry.st_mode & S_IFMT) != (inode->base.mode & S_IFMT)) return 0;
+    return S_ISDIR(entry.st_mode) ||
+           (uint64_t)entry.st_size == (S_ISREG(entry.st_mode) ? inode->xtra.reg.file_size : inode->xtra.symlink_size);
+}
+
+static void remove_tree(int parent, const char* name);
+
+enum what { everything, what_is_missing };
+
+static int unpack(int folder, enum what what) {
     sqfs fs;
     sqfs_traverse walk;
     if (sqfs_open_image(&fs, own_path, image_offset) != SQFS_OK) return -1;
@@ -302,9 +323,13 @@ static int unpack(int folder) {
     while (result == 0 && sqfs_traverse_next(&walk, &error)) {
         if (walk.dir_end) continue;
         sqfs_inode inode;
-        if (sqfs_inode_get(&fs, &inode, sqfs_dentry_inode(&walk.entry)) != SQFS_OK)
+        if (sqfs_inode_get(&fs, &inode, sqfs_dentry_inode(&walk.entry)) != SQFS_OK) {
             result = -1;
-        else if (S_ISDIR(inode.base.mode))
+            break;
+        }
+        if ((what == what_is_missing || S_ISDIR(inode.base.mode)) && present(&inode, folder, walk.path)) continue;
+        if (unlinkat(folder, walk.path, 0) != 0) remove_tree(folder, walk.path);
+        if (S_ISDIR(inode.base.mode))
             result = mkdirat(folder, walk.path, 0755);
         else if (S_ISREG(inode.base.mode))
             result = unpack_file(&fs, &inode, folder, walk.path);
@@ -345,17 +370,15 @@ static int make_folders(char* path) {
     for (char* at = path + 1; *at; at++)
         if (*at == '/') {
             *at = 0;
-            mkdir(path, 0700);
+            if (mkdir(path, 0700) != 0 && errno != EEXIST) return -1;
             *at = '/';
         }
-    mkdir(path, 0700);
+    if (mkdir(path, 0700) != 0 && errno != EEXIST) return -1;
     return open(path, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
 }
 
-// Each build has a folder of its own, kept for the next start.
-static const char* unpacked(void) {
-    static char target[PATH_MAX];
-    char place[PATH_MAX - 64], name[48];
+static char* cache_folder(void) {
+    static char place[PATH_MAX - 64];
     const char* cache = getenv("XDG_CACHE_HOME");
     const char* home = getenv("HOME");
     if (cache && *cache == '/')
@@ -364,12 +387,20 @@ static const char* unpacked(void) {
         snprintf(place, sizeof place, "%s/.cache/ru.sorvela.desktop/package", home);
     else
         return NULL;
+    return place;
+}
 
+// Each build has a folder of its own, kept for the next start. Cleaners take single files out of it, and a full disk or
+// a power cut leaves short ones: every start looks whether all are there.
+static const char* unpacked(void) {
+    static char target[PATH_MAX];
+    char name[48];
+    char* const place = cache_folder();
     struct squashfs_super_block block;
     const int own = open(own_path, O_RDONLY | O_CLOEXEC);
     const ssize_t got = pread(own, &block, sizeof block, image_offset);
     close(own);
-    if (got != sizeof block) return NULL;
+    if (!place || got != sizeof block) return NULL;
     snprintf(name, sizeof name, "%08x-%llx", block.mkfs_time, (unsigned long long)block.bytes_used);
     snprintf(target, sizeof target, "%s/%s", place, name);
 
@@ -377,27 +408,70 @@ static const char* unpacked(void) {
     const int base = make_folders(place);
     if (base < 0 || flock(base, LOCK_EX) != 0) return NULL;
     remove_others(base, name);
-    if (faccessat(base, name, F_OK, 0) != 0) {
-        static const char partial[] = "partial";
-        mkdirat(base, partial, 0700);
-        const int folder = openat(base, partial, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-        // On the disk before it gets its name: after a power cut the folder would look whole.
-        if (folder < 0 || unpack(folder) != 0 || syncfs(folder) != 0 || renameat(base, partial, base, name) != 0) {
-            remove_tree(base, partial);
-            return NULL;
-        }
-        close(folder);
+    if (mkdirat(base, name, 0700) != 0 && errno != EEXIST) return NULL;
+    const int held = openat(base, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
+    if (held < 0) return NULL;
+    if (unpack(held, what_is_missing) != 0) {
+        const int error = errno;
+        // What little fits isn't left on a full disk.
+        if (flock(held, LOCK_EX | LOCK_NB) == 0) remove_tree(base, name);
+        errno = error;
+        return NULL;
     }
-    const int held = openat(base, name, O_RDONLY | O_DIRECTORY);
-    if (held < 0 || flock(held, LOCK_SH) != 0) return NULL;
+    if (flock(held, LOCK_SH) != 0) return NULL;
     hand_over(held);
     close(base);
     return target;
 }
 
+// ---- the start
+
+// Before there is a window, a start from the menu has nobody who reads its errors: a desktop has one of these.
+static void tell(const char* text) {
+    fprintf(stderr, "%s\n", text);
+    const char* const ways[][15] = {
+        {"zenity", "--error", "--no-markup", "--title=Сорвела", "--text", text},
+        {"kdialog", "--title", "Сорвела", "--error", text},
+        {"notify-send", "--urgency=critical", "Сорвела", text},
+        {"gdbus", "call", "--session", "--dest=org.freedesktop.Notifications",
+         "--object-path=/org/freedesktop/Notifications", "--method=org.freedesktop.Notifications.Notify", "Сорвела",
+         "0", "", "Сорвела", text, "[]", "{}", "0"},
+    };
+    for (unsigned i = 0; i < sizeof ways / sizeof *ways; i++) {
+        int status = 0;
+        const pid_t child = fork();
+        if (child == 0) {
+            execvp(ways[i][0], (char* const*)ways[i]);
+            _exit(127);
+        }
+        if (child > 0 && waitpid(child, &status, 0) == child && WEXITSTATUS(status) != 127) return;
+    }
+}
+
+static int fail(const char* why) {
+    char text[PATH_MAX * 2];
+    snprintf(text, sizeof text, "Не удалось запустить Сорвелу. %s", why);
+    tell(text);
+    return 127;
+}
+
+static int no_folder(int error) {
+    char why[PATH_MAX * 2];
+    const char* place = cache_folder();
+    if (error == ENOSPC || error == EDQUOT)
+        snprintf(why, sizeof why, "На диске нет места: освободите в папке %s не меньше 400 МБ.",
+                 place ? place : "/tmp");
+    else
+        snprintf(why, sizeof why,
+                 "В системе нет FUSE, а распаковать приложение в папку %s нельзя. Установите пакет fuse3 или разрешите "
+                 "запись в эту папку.",
+                 place ? place : "~/.cache");
+    return fail(why);
+}
+
 int main(int argc, char** argv) {
     (void)argc;
-    char self[PATH_MAX], here[PATH_MAX], program[PATH_MAX + 16];
+    char self[PATH_MAX], here[PATH_MAX], program[PATH_MAX + 128];
     image_offset = executable_size();
     const ssize_t length = readlink(own_path, self, sizeof self - 1);
     if (!image_offset || length < 0) return 127;
@@ -405,19 +479,16 @@ int main(int argc, char** argv) {
     if (argv[1] && !strcmp(argv[1], "--appimage-offset")) return printf("%zu\n", image_offset) < 0;
     if (argv[1] && !strcmp(argv[1], "--appimage-extract")) {
         mkdir("squashfs-root", 0755);
-        return unpack(open("squashfs-root", O_RDONLY | O_DIRECTORY | O_CLOEXEC)) ? 1 : 0;
+        return unpack(open("squashfs-root", O_RDONLY | O_DIRECTORY | O_CLOEXEC), everything) ? 1 : 0;
     }
     const char* folder = getenv("APPIMAGE_EXTRACT_AND_RUN") ? NULL : mounted();
     if (!folder) folder = unpacked();
-    if (!folder) {
-        fputs("Не удалось запустить Сорвелу. Нет ни FUSE, ни места для распаковки приложения в кэше.\n", stderr);
-        return 127;
-    }
+    if (!folder) return no_folder(errno);
     setenv("APPIMAGE", self, 1);
     setenv("APPDIR", folder, 1);
     if (getcwd(here, sizeof here)) setenv("OWD", here, 1);
     snprintf(program, sizeof program, "%s/AppRun", folder);
     execv(program, argv);
-    perror(program);
-    return 127;
+    snprintf(program, sizeof program, "Система не разрешает запускать программы из папки %s.", folder);
+    return fail(program);
 }

@@ -55,6 +55,16 @@ std::string missing_database(const std::filesystem::path& data) {
            data.string() + " и запустите Сорвелу снова. Чтобы начать с пустой библиотеки, переименуйте эту папку.";
 }
 
+std::string why_not_opened(const std::filesystem::path& data) {
+    std::error_code error;
+    const auto space = std::filesystem::space(data, error);
+    if (!error && space.available < 1'000'000)
+        return "На диске нет места, и Сорвела не может открыть библиотеку. Освободите хотя бы "
+               "100 МБ и запустите Сорвелу снова.";
+    if (recovery::database_missing(data)) return missing_database(data);
+    return "Не удалось открыть локальный профиль.";
+}
+
 enum class GoOn { Offered, NotOffered };
 
 bool restore(Desktop& desktop) {
@@ -122,9 +132,7 @@ std::optional<int> open_profile(Desktop& desktop, bool recovery_asked) {
     if (opened) return std::nullopt;
     desktop.diagnostics.record("profile_open", Json::object(), Json{{"code", "profile_open"}});
     if (!offer_recovery(desktop, new_report().with_code(profile_failure(opened.error())),
-                        recovery::database_missing(desktop.data_directory) ? missing_database(desktop.data_directory)
-                                                                           : "Не удалось открыть локальный профиль.",
-                        GoOn::NotOffered)) {
+                        why_not_opened(desktop.data_directory), GoOn::NotOffered)) {
         return 1;
     }
     if (!try_open(desktop)) {

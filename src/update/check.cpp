@@ -131,6 +131,7 @@ Result<StagedUpdate> download(Channel channel, const std::string& version) {
     if (!release) return std::unexpected("Обновление больше недоступно.");
     if (release->version.text() != version)
         return std::unexpected("Версия обновления изменилась. Проверьте обновления ещё раз.");
+    TRY(can_install(release->package_bytes));
     TRY_LET(Answer answer,
             get(release->package_url, 240, release->package_bytes, "Не удалось загрузить пакет обновления."));
     const std::string& package = answer.body;

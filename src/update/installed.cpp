@@ -55,6 +55,24 @@ std::optional<std::filesystem::path> appimage_path() {
 
 bool available() { return appimage_path().has_value(); }
 
+std::expected<void, std::string> can_install(std::uintmax_t bytes) {
+    const auto installed = appimage_path();
+    if (!installed) return not_installed();
+    const auto folder = installed->parent_path();
+    if (!files::StagedFile::create(folder))
+        return std::unexpected(
+            "Сорвела лежит в папке " + folder.string() +
+            ", где её файл нельзя заменить. Переместите его в свою домашнюю папку, запустите оттуда и "
+            "обновите снова.");
+    std::error_code error;
+    const auto space = std::filesystem::space(folder, error);
+    if (!error && space.capacity > 0 && space.available < bytes)
+        return std::unexpected("Для обновления не хватает места на диске. Освободите в папке " + folder.string() +
+                               " ещё " + std::to_string((bytes - space.available) / 1'000'000 + 1) +
+                               " МБ и повторите попытку.");
+    return {};
+}
+
 std::expected<void, std::string> StagedUpdate::install() const {
     const auto installed = appimage_path();
     if (!installed) return not_installed();

@@ -13,6 +13,9 @@ bool appimage_header(std::string_view bytes);
 std::optional<std::filesystem::path> appimage_path();
 bool available();
 
+// Whether the installed AppImage could be replaced by one of this size. The error is a message that says what helps.
+[[nodiscard]] std::expected<void, std::string> can_install(std::uintmax_t bytes);
+
 // A verified package, kept in memory until the application closes.
 class StagedUpdate {
 public:

@@ -67,6 +67,18 @@ void run(std::vector<std::string> command) {
                  nullptr);
 }
 
+// Another program may have left a list of all icons, and menus believe it as long as it is newer than its folder.
+void refresh_icons(const fs::path& theme) {
+    std::error_code error;
+    const fs::path cache = theme / "icon-theme.cache";
+    const auto listed = fs::last_write_time(cache, error);
+    if (error) return;
+    const auto newest = fs::last_write_time(theme / "192x192/apps/ru.sorvela.desktop.png", error);
+    if (error || listed > newest || listed < fs::last_write_time(theme, error)) return;
+    fs::last_write_time(theme, fs::file_time_type::clock::now(), error);
+    run({"gtk-update-icon-cache", "--quiet", "--force", "--ignore-theme-index", theme});
+}
+
 }  // namespace
 
 void register_package(const fs::path& data_folder) {
@@ -83,6 +95,7 @@ void register_package(const fs::path& data_folder) {
             if (file.path().extension() == ".desktop") content = with_program(std::move(content), *installed);
             changed |= write_new(data_folder / folder / file.path().filename(), content);
         }
+    refresh_icons(data_folder / "icons/hicolor");
     if (!changed) return;
     run({"update-mime-database", data_folder / "mime"});
     run({"update-desktop-database", data_folder / "applications"});

@@ -1,5 +1,6 @@
 #include "update/installed.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -57,6 +58,8 @@ TEST(InstalledUpdate, ReplacesOnlyAnInstalledAppImage) {
     EXPECT_EQ(read(installed), package + "old");
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 4);
 
+    ASSERT_TRUE(update::can_install(1000));
+    EXPECT_THAT(update::can_install(1'000'000'000'000'000).error(), testing::HasSubstr("Освободите"));
     ASSERT_TRUE(update::StagedUpdate(package + "new").install());
     struct stat status;
     stat(installed.c_str(), &status);
