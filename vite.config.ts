@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
+import { notices } from './config/notices.ts'
 
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
@@ -20,7 +21,7 @@ export default defineConfig({
   root: here('./interface'),
   // Served under their own names: "/svg/library.svg" and its neighbours.
   publicDir: here('./config/icons'),
-  plugins: [formulaFonts, vue()],
+  plugins: [formulaFonts, vue(), notices('notices.json')],
   resolve: { alias: { '@': here('./interface') } },
   build: {
     outDir: here('./dist'),
@@ -31,6 +32,7 @@ export default defineConfig({
     // The interface's fonts live in the style sheet. Those of formulas and of rare alphabets would be most of it.
     assetsInlineLimit: (path) => path.endsWith('.woff2') && !/\/katex\/|-ext-|greek|vietnamese/.test(path),
     cssCodeSplit: true,
+    license: { fileName: 'notices.json' },
     chunkSizeWarningLimit: 4000,
     rollupOptions: {
       input: Object.fromEntries(

@@ -215,6 +215,16 @@ export const incidents = {
   save: (input: unknown) => invoke('save_incident', { input }),
 }
 
+export interface Notice {
+  name: string
+  version?: string
+  text: string
+}
+
+/** The licences of others' work in the application. What isn't of the interface is known to the installed package only. */
+export const readNotices = () =>
+  invoke<{ interface: Notice[]; libraries: Notice[]; licences: Notice[]; sources: string }>('read_notices')
+
 export const updates = {
   available: () => invoke<boolean>('update_available'),
   /** Answers the newer version, or null. */

@@ -15,7 +15,7 @@ constexpr auto Main = Windows::Main;
 constexpr auto All = Windows::All;
 constexpr auto Worker = Thread::Worker;
 
-constexpr std::array<Command, 31> table{{
+constexpr std::array<Command, 32> table{{
     {"ai_request", Main, Worker, ai_request},
     {"ai_statistics", Main, Worker, ai_statistics},
     {"archive_http", Main, Worker, archive_http},
@@ -31,6 +31,7 @@ constexpr std::array<Command, 31> table{{
     {"print_document", Main, Worker, print_document},
     {"profile_http", Main, Worker, profile_http},
     {"read_image_drop", All, Worker, read_image_drop},
+    {"read_notices", Main, Worker, read_notices},
     {"render_thumbnail", Main, Worker, render_thumbnail},
     {"request_window_close", All, Thread::Main, request_window_close},
     {"save_archive_export", Main, Worker, save_archive_export},

@@ -35,6 +35,7 @@ Answer take_intents(const Caller&, const Arguments&);
 Answer desktop_started(const Caller&, const Arguments&);
 Answer open_account_page(const Caller&, const Arguments&);
 Answer print_document(const Caller&, const Arguments&);
+Answer read_notices(const Caller&, const Arguments&);
 Answer update_available(const Caller&, const Arguments&);
 Answer check_update(const Caller&, const Arguments&);
 Answer install_update(const Caller&, const Arguments&);

@@ -5,6 +5,7 @@
 #include "incident/storage.h"
 #include "recovery/recovery.h"
 #include "update/check.h"
+#include "update/notices.h"
 
 namespace commands {
 
@@ -62,6 +63,13 @@ Answer print_document(const Caller& caller, const Arguments& arguments) {
     if (printed == desktop::Printed::NoDialog) return std::unexpected("Диалог печати недоступен.");
     if (printed == desktop::Printed::Failed) return std::unexpected("Не удалось напечатать документ.");
     return nullptr;  // cancelling is the user's right, not a failure
+}
+
+// Whose work the application carries, and on what terms: the interface's part is built into it.
+Answer read_notices(const Caller& caller, const Arguments&) {
+    Json notices = update::package_notices();
+    notices.set("interface", Json::verbatim(caller.desktop.surroundings.assets.get("/notices.json").value_or("[]")));
+    return notices;
 }
 
 Answer update_available(const Caller&, const Arguments&) { return update::available(); }

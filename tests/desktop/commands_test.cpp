@@ -12,14 +12,22 @@ namespace {
 
 TEST(Commands, CardWindowsMayCallEight) {
     std::vector<std::string> allowed;
-    for (const char* name :
-         {"ai_request",         "ai_statistics",         "archive_http",        "check_update",     "desktop_started",
-          "finish_close",       "import_deck_archive",   "incident_origin",     "install_update",   "local_library",
-          "open_account_page",  "open_sync_card_window", "print_document",      "profile_http",     "read_image_drop",
-          "render_thumbnail",   "request_window_close",  "save_archive_export", "save_diagnostics", "save_incident",
-          "send_incident",      "session_billing",       "session_devices",     "session_login",    "session_logout",
-          "session_revalidate", "session_revoke_device", "session_status",      "sync_http",        "take_intents",
-          "update_available"}) {
+    for (const char* name : {"ai_request",          "ai_statistics",
+                             "archive_http",        "check_update",
+                             "desktop_started",     "finish_close",
+                             "import_deck_archive", "incident_origin",
+                             "install_update",      "local_library",
+                             "open_account_page",   "open_sync_card_window",
+                             "print_document",      "profile_http",
+                             "read_image_drop",     "read_notices",
+                             "render_thumbnail",    "request_window_close",
+                             "save_archive_export", "save_diagnostics",
+                             "save_incident",       "send_incident",
+                             "session_billing",     "session_devices",
+                             "session_login",       "session_logout",
+                             "session_revalidate",  "session_revoke_device",
+                             "session_status",      "sync_http",
+                             "take_intents",        "update_available"}) {
         const auto* command = commands::find(name);
         ASSERT_TRUE(command) << name;
         EXPECT_TRUE(commands::allowed(*command, "main")) << name;
