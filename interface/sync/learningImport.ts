@@ -64,7 +64,13 @@ export class LearningImport {
         restarted = true
         continue
       }
-      await this.local({ type: 'stage', id, after: progress?.offset ?? 0, page: { deckId: id, ...page } })
+      try {
+        await this.local({ type: 'stage', id, after: progress?.offset ?? 0, page: { deckId: id, ...page } })
+      } catch (error) {
+        if (errorCode(error) !== 'local_conflict') throw error
+        // The deck was deleted or changed meanwhile: the next pass begins anew, if there is anything to import.
+        return
+      }
       if (!page.hasMore) return
       progress = { token: page.snapshotToken, offset: page.offset }
     }

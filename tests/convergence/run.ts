@@ -19,8 +19,8 @@ export interface Options {
   log?: (line: string) => void
 }
 
-/** What a server may lose. Not yet 'newGeneration': what was on its way then stays in the queue for ever. */
-const forgetting = ['expireCursors', 'expireSnapshots', 'loseImages']
+/** What a server may lose. */
+const forgetting = ['expireCursors', 'expireSnapshots', 'loseImages', 'newGeneration']
 
 /** Refusals of an edit that a user may meet: what they looked at has changed meanwhile. */
 const ordinary = new Set(['local_missing', 'local_conflict', 'local_forbidden', 'local_validation', 'killed'])

@@ -48,6 +48,27 @@ Result<bool> repair_route(sql::Transaction& transaction, std::int64_t scope, con
     return true;
 }
 
+// The server began anew and no longer knows the operation, and its whole library doesn't show it either. So it goes
+// again, made on the same version as before: the server tells whether anything else has changed since.
+Result<bool> send_again(sql::Transaction& transaction, std::int64_t scope, const Json& item, const Row& row) {
+    const std::string_view kind = item["kind"].text();
+    if (item["reason"].text() != "operation_window_expired") return false;
+    TRY_LET(const auto examined, transaction->first_integer("SELECT 1 FROM local_outbox WHERE sequence=?"
+                                                            " AND last_sync_problem='snapshot_outcome_unknown'",
+                                                            row.sequence));
+    if (!examined) return false;
+    TRY(retire(transaction, {row.sequence}));
+    TRY_LET(const std::int64_t sequence,
+            enqueue_resolution(transaction, scope, kind, item["id"].text(), row.payload, {}));
+    TRY(transaction->run("UPDATE local_outbox AS o SET action=old.action,server_base_json=old.server_base_json,"
+                         "server_base_revision=json_extract(CAST(old.frozen_envelope AS TEXT),'$.baseRevision')"
+                         " FROM local_outbox old WHERE o.sequence=? AND old.sequence=?",
+                         sequence, row.sequence));
+    TRY(inherit_dependencies(transaction, sequence, {row.sequence}, {row.sequence}));
+    TRY(replace_work(transaction, {row.sequence}, sequence));
+    return true;
+}
+
 // The edit was refused only after the user had corrected it.
 Result<bool> take_correction(sql::Transaction& transaction, std::int64_t scope, const Json& item, const Row& row) {
     const auto newest = item["localSequence"].integer();
@@ -81,6 +102,9 @@ Result<Settled> settle_conflicts(sql::Transaction& transaction, std::int64_t sco
         TRY_LET(bool queued_again, repair_route(transaction, scope, item, *row));
         if (!queued_again) {
             TRY_LET(queued_again, take_correction(transaction, scope, item, *row));
+        }
+        if (!queued_again) {
+            TRY_LET(queued_again, send_again(transaction, scope, item, *row));
         }
         if (queued_again) {
             settled.changed = true;
