@@ -5,3 +5,4 @@ export function describe(
   channel: string,
   now?: number,
 ): { path: string; feed: { version: string; url: string; signature: string; sorvela: object } }
+export const schemaVersion: number

@@ -41,14 +41,16 @@ function signPackage(bytes, version) {
   )
 }
 
+/** Of the database that this source makes. */
+export const schemaVersion = readdirSync(new URL('../../src/store/migrations', import.meta.url)).filter((name) =>
+  name.endsWith('.sql'),
+).length
+
 /** The document that tells installed applications of the release. */
 export function describe(bytes, version, channel, now = Date.now() / 1000) {
   const signature = signPackage(bytes, version)
   const path = `/linux/x86_64/${channel}/Sorvela-${version}.AppImage`
   const url = new URL(path, process.env.SORVELA_UPDATE_ORIGIN).href
-  const schema = readdirSync(new URL('../../src/store/migrations', import.meta.url)).filter((name) =>
-    name.endsWith('.sql'),
-  ).length
   const manifest = JSON.stringify({
     manifestVersion: 1,
     version,
@@ -61,7 +63,7 @@ export function describe(bytes, version, channel, now = Date.now() / 1000) {
     packageBytes: bytes.length,
     minimumClient: '0.0.0',
     minimumSourceSchema: 1, // every earlier schema is upgraded
-    schemaVersion: schema,
+    schemaVersion,
     protocolVersion: 1,
     expiresAt: Math.floor(now) + 90 * day,
   })

@@ -109,6 +109,15 @@ test('after an answer that asks for a new check, the dialog offers one', async (
   await app.click('text=Установить и перезапустить')
   await app.click('text=Проверить обновления')
   await app.find('text=Доступна версия 0.3.12')
+
+  // What was checked and then couldn't be installed doesn't look like a success.
+  const file = 'GET /linux/x86_64/stable/Sorvela-0.3.12.AppImage'
+  server.faults.push({ match: file, delay: 500 })
+  await app.click('text=Установить и перезапустить')
+  await expect.poll(() => `GET ${server.requests.at(-1)!.path}`).toBe(file)
+  renameSync(installed, `${installed}.away`)
+  await app.find('text=Версия 0.3.12 не установлена')
+  renameSync(`${installed}.away`, installed)
 })
 
 test('puts the package in place when the application closes', async () => {

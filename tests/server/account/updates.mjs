@@ -1,6 +1,7 @@
 // The update server: a signed manifest for each channel, and the package it describes. No release unless one is made.
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
+import { schemaVersion } from '../../../packages/appimage/sign.mjs'
 import { sha256 } from './ids.mjs'
 import { signature, signed } from './keys.mjs'
 import { Answer, Refusal } from './routing.mjs'
@@ -38,8 +39,8 @@ function latest({ service, params }) {
     sha256: sha256(bytes),
     packageBytes: bytes.length,
     minimumClient: '0.3.10',
-    minimumSourceSchema: 23,
-    schemaVersion: 23,
+    minimumSourceSchema: 1,
+    schemaVersion,
     protocolVersion: 1,
     expiresAt: service.now() + 86_400,
     ...changes,
