@@ -106,6 +106,22 @@ TEST_F(ImportTest, KeepsWorkThatTheServerHasNotSeenAndDropsTheRest) {
     EXPECT_TRUE(state()["state"].is_null());
 }
 
+TEST_F(ImportTest, TakingADeckOffTheDeviceLeavesWhatIsYetToBeSent) {
+    stage(0, {definition()}, false);
+    learner.study(test::route, id("AS1"));
+    learner.run("INSERT INTO local_download_only VALUES (?1,'deck',?2),(?1,'card',?3)", learner.where, test::deck,
+                id("AC1"));
+    const auto remove = [&] {
+        learner.ask("downloads", Json{{"type", "set_offline"}, {"id", test::deck}, {"keep", false}});
+        return learner.integer("SELECT count(*) FROM local_outbox WHERE entity_kind='study_run'");
+    };
+    EXPECT_EQ(remove(), 1);
+    EXPECT_EQ(learner.integer("SELECT count(*) FROM local_decks WHERE id=?", test::deck), 0);
+    learner.run("UPDATE local_outbox SET sync_receipt='{\"status\":\"applied\",\"revision\":8}'");
+    learner.add_deck(test::deck);  // it came back meanwhile
+    EXPECT_EQ(remove(), 0);
+}
+
 TEST_F(ImportTest, ADeletedCardOrWithdrawnAccessLeavesNoRunBehindThatCannotEnd) {
     stage(0, {definition()}, false);
     learner.study(test::route, id("AS1"));
