@@ -101,6 +101,9 @@ export class SyncRunner {
     if (manual) await downloads.retryFailed()
     await downloads.run()
     gate.check()
+    // The list of programs has just told whether the learner may go on there.
+    if (status.blocked === 'program_access_changed') await exchange.flushPending()
+    gate.check()
 
     if (importLearning) {
       enter('learning')

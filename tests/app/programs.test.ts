@@ -94,6 +94,26 @@ test('a learner hears why the server refused what was done offline, and goes on'
   await learnUntil('Изучение темы завершено')
 })
 
+test('work done offline waits while the program is suspended', { timeout: 240_000 }, async () => {
+  await open()
+  await disconnect()
+  await learnUntil('Узнать и вспомнить')
+  const before = waiting()
+  await server.do.suspendProgram!(id)
+  await connect()
+  const text = () => app.eval(() => document.querySelector('.authed-right')!.textContent!)
+  await expect.poll(text, { timeout: 30_000 }).toContain('Доступ к программе приостановлен')
+  expect(await text()).not.toContain('продолжите отсюда')
+  expect(waiting()).toEqual(before)
+
+  await server.do.suspendProgram!(id, true)
+  await app.click('text=Библиотека')
+  await app.click('text=Синхронизировать')
+  await expect.poll(waiting, { timeout: 30_000 }).toEqual(['0'])
+  await app.click(`text=${program}`)
+  await learnUntil('Изучение темы завершено')
+})
+
 test('the AI grades the notes beside the final test, once more after a failure', { timeout: 240_000 }, async () => {
   server.do.program!('moon')
   await open('Луна рядом с нами')

@@ -1,10 +1,15 @@
 // @vitest-environment node
 // As convergence.test.ts: SEEDS, STEPS and LOG make it longer, repeat one seed and tell every step.
-import { appendFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import { appendFileSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
+import { LocalDevice } from './device'
 import { learnProgram } from './programRun'
+import { Chance } from './random'
+import { Student } from './student'
 
 const executable = fileURLToPath(new URL('../../build/convergence_device', import.meta.url))
 const [first = 1, last = first] = (process.env.SEEDS ?? '1-3').split('-').map(Number)
@@ -22,3 +27,38 @@ test.for(seeds)(
   { timeout: 60_000 + steps * 1000 },
   async (seed) => expect((await learnProgram(server, { seed, steps, executable, log })).join('\n')).toBe(''),
 )
+
+test('what was done offline waits while the access to the program is suspended', async () => {
+  const program = server.do.program!('memory')
+  const folder = mkdtempSync(join(tmpdir(), 'sorvela-suspended-'))
+  const device = await LocalDevice.create('А', executable, folder, server, 'anna@example.org')
+  const student = new Student(new Chance(1), device, program, 1, new Set())
+  const waiting = async () =>
+    (
+      await device.rows(`SELECT json(count(*)) FROM local_outbox WHERE entity_kind='program_learning'
+        AND sync_retired=0 AND coalesce(sync_receipt->>'$.status','')!='applied'`)
+    )[0]
+  const synchronise = async () => expect(await device.synchronise(true)).toMatchObject({ phase: 'settled' })
+  try {
+    await synchronise()
+    device.online = false
+    while ((await waiting()) < 8) await student.any()
+    const { route } = await device.program<any>({ type: 'read', id: program })
+
+    await server.do.suspendProgram!(program)
+    device.online = true
+    for (let time = 0; time < 2; time++) {
+      await synchronise()
+      expect(await waiting()).toBe(8)
+    }
+    await server.do.suspendProgram!(program, true)
+    await synchronise()
+    expect(await waiting()).toBe(0)
+    const state = await device.program<any>({ type: 'read', id: program })
+    expect(state).toMatchObject({ refused: null, problem: null })
+    expect(state.route.primary_action).toMatchObject({ kind: route.primary_action.kind })
+  } finally {
+    device.kill()
+    rmSync(folder, { recursive: true })
+  }
+})

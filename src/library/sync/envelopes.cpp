@@ -42,6 +42,12 @@ constexpr std::string_view next_candidate =
     " AND (? OR o.entity_kind!='test_session' OR o.action!='import')"
     " AND NOT (o.action='import' AND EXISTS(SELECT 1 FROM installation_learning_holds h"
     " WHERE h.scope=o.scope AND h.kind=o.entity_kind AND h.result_id=o.entity_id))"
+    // The work in a program waits while the learner may not use it.
+    " AND NOT EXISTS(SELECT 1 FROM local_program_catalog c WHERE c.scope=o.scope"
+    " AND json_extract(c.summary,'$.access.allowed')=0"
+    " AND +c.participation_id=json_extract(o.payload,'$.programParticipationId'))"
+    " AND (o.last_sync_problem IS NOT 'program_access_changed' OR EXISTS(SELECT 1 FROM local_program_catalog c"
+    " WHERE c.scope=o.scope AND c.participation_id=json_extract(o.payload,'$.programParticipationId')))"
     " AND NOT EXISTS(SELECT 1 FROM local_outbox_dependencies d JOIN local_outbox p ON p.sequence=d.depends_on"
     " LEFT JOIN local_sync_replacements l ON l.retired_sequence=p.sequence"
     " LEFT JOIN local_outbox replacement ON replacement.sequence=l.replacement_sequence"

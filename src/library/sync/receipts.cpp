@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "base/identifier.h"
 #include "library/sync/assets.h"
 #include "library/workspace.h"
 #include "store/fingerprint.h"
@@ -98,11 +99,52 @@ Result<void> apply(sql::Transaction& transaction, std::int64_t scope, const Sent
         TRY(sent.kind == "card" ? take_images(transaction, scope, sent.entity, envelope, receipt["assetMapping"])
                                 : take_result_route(transaction, scope, sent.entity, envelope, receipt));
     }
+    // Actions that waited for the access were taken in the program as it was before; the answer is of the one here now.
+    if (sent.kind == "program_learning") {
+        TRY(transaction->run("UPDATE local_outbox AS o SET receipt=json_set(o.receipt,'$.checksum',d.checksum)"
+                             " FROM local_deck_downloads d WHERE o.sequence=? AND d.scope=o.scope"
+                             " AND d.deck_id=o.entity_id AND d.checksum IS NOT NULL"
+                             " AND d.checksum!=json_extract(o.receipt,'$.checksum')",
+                             sent.sequence));
+    }
     // A snapshot that is being fetched was taken before this entity: its end would delete it here.
     TRY(transaction->run("DELETE FROM local_sync_snapshot WHERE scope=?1 AND EXISTS("
                          "SELECT 1 FROM local_outbox WHERE sequence=?2 AND action='create')",
                          scope, sent.sequence));
     return raise_workspace_revision(transaction.connection(), scope);
+}
+
+// The access to a learning program ended while the learner was offline. It may come back, so what was done there waits:
+// as a new operation, because the server keeps its answer to this one, and in the same place of the queue. Answers
+// whether the operation was one of a program.
+Result<bool> wait_for_program(sql::Transaction& transaction, std::int64_t scope, const Sent& sent,
+                              const Json& receipt) {
+    const std::string_view code = receipt["code"].text();
+    if (code != "program_access_changed" && code != "review_access_changed") return false;
+    TRY_LET(const Json envelope, Json::parse(sent.envelope));
+    const std::string* program = envelope["payload"]["programParticipationId"].string();
+    if (!program) return false;
+
+    // Who waits for the operation finds the new one under its number.
+    TRY(transaction->run("PRAGMA defer_foreign_keys=1"));
+    TRY(transaction->run("DELETE FROM local_outbox WHERE sequence=-?", sent.sequence));
+    TRY(transaction->run("UPDATE local_outbox SET sequence=-sequence,sync_retired=1,sync_receipt=? WHERE sequence=?",
+                         receipt.dump(), sent.sequence));
+    TRY(transaction->run("INSERT INTO local_outbox(sequence,scope,operation_id,entity_kind,entity_id,action,"
+                         "local_revision,request_hash,payload,receipt,last_sync_problem)"
+                         " SELECT -sequence,scope,?,entity_kind,entity_id,action,local_revision,request_hash,payload,"
+                         "receipt,'program_access_changed' FROM local_outbox WHERE sequence=-?",
+                         new_operation_id(), sent.sequence));
+    TRY(transaction->run("UPDATE local_outbox AS o SET server_base_revision=r.server_base_revision,"
+                         "server_base_json=r.server_base_json FROM local_outbox r"
+                         " WHERE o.sequence=? AND r.sequence=-o.sequence",
+                         sent.sequence));
+    // Until the list of programs is read again, nothing more is sent there.
+    TRY(transaction->run("UPDATE local_program_catalog SET summary=json_set(summary,'$.access.allowed',json('false'))"
+                         " WHERE scope=? AND participation_id=?",
+                         scope, *program));
+    TRY(raise_workspace_revision(transaction.connection(), scope));
+    return true;
 }
 
 }  // namespace
@@ -126,7 +168,12 @@ Result<void> acknowledge(sql::Transaction& transaction, std::int64_t scope, cons
         if (*sent.receipt != text) return std::unexpected(LibraryError::Conflict);
         return {};
     }
-    if (status == "applied") TRY(apply(transaction, scope, sent, receipt));
+    if (status == "applied") {
+        TRY(apply(transaction, scope, sent, receipt));
+    } else {
+        TRY_LET(const bool waits, wait_for_program(transaction, scope, sent, receipt));
+        if (waits) return {};
+    }
     TRY(transaction->run("UPDATE local_outbox SET sync_receipt=?,last_sync_problem=NULL WHERE sequence=?", text,
                          sent.sequence));
     return {};
