@@ -15,6 +15,7 @@ Error mismatch(const char* message) { return {SQLITE_MISMATCH, message}; }
 }  // namespace
 
 bool damage_found() { return damaged; }
+void forget_damage() { damaged = false; }
 
 Statement::Statement(Statement&& other) noexcept
     : owner_(other.owner_), statement_(std::exchange(other.statement_, nullptr)), key_(std::move(other.key_)) {}

@@ -35,6 +35,7 @@ using Result = std::expected<T, Error>;
 // Whether any statement of this process met a damaged database file. A damaged search index doesn't count: it is built
 // anew from the rest.
 bool damage_found();
+void forget_damage();  // the file was replaced by a sound one
 
 struct Null {};
 struct Blob {

@@ -54,7 +54,7 @@ Answer local_library(const Caller& caller, const Arguments& arguments) {
         return local_command(desktop, [&](auto& local) { return local.profile_library(identity, std::move(command)); });
     });
     if (!answer) {
-        if (sql::damage_found()) desktop.offer_restore();
+        if (sql::damage_found()) desktop.tell_damage();
         const auto error = session::UiError::from(answer.error());
         if (diagnostic)
             desktop.diagnostics.record(diagnostic->label, diagnostic->details,

@@ -65,8 +65,8 @@ public:
     void open_card_window(const std::string& card, const std::string& title, const Json& selection);
     void launched();  // tells the interface that an intent waits
     void request_close(const std::string& window);
-    // The database turned out damaged. Offers the latest copy, once, if there is one.
-    void offer_restore();
+    // The database turned out damaged. Says so once, and offers the latest copy, or tells how to save what is left.
+    void tell_damage();
     void watch_sleep();
 
     // Any thread.

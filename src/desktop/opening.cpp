@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <ctime>
 
+#include "base/sqlite.h"
 #include "incident/operation.h"
 #include "incident/storage.h"
 #include "recovery/recovery.h"
@@ -55,6 +56,14 @@ std::string missing_database(const std::filesystem::path& data) {
            data.string() + " и запустите Сорвелу снова. Чтобы начать с пустой библиотеки, переименуйте эту папку.";
 }
 
+std::string damaged_database(const std::filesystem::path& data) {
+    return "Файл библиотеки session.sqlite3 повреждён, и Сорвела не может его прочитать. Ничего не удалено: файл и "
+           "изображения остались в папке\n" +
+           data.string() +
+           "\n\nЕсли у вас есть её резервная копия, верните файл оттуда и запустите Сорвелу снова. Чтобы начать с пустой "
+           "библиотеки, переименуйте эту папку. Библиотека аккаунта загрузится с сервера после входа.";
+}
+
 std::string why_not_opened(const std::filesystem::path& data) {
     std::error_code error;
     const auto space = std::filesystem::space(data, error);
@@ -62,13 +71,17 @@ std::string why_not_opened(const std::filesystem::path& data) {
         return "На диске нет места, и Сорвела не может открыть библиотеку. Освободите хотя бы "
                "100 МБ и запустите Сорвелу снова.";
     if (recovery::database_missing(data)) return missing_database(data);
+    if (sql::damage_found()) return damaged_database(data);
     return "Не удалось открыть локальный профиль.";
 }
 
 enum class GoOn { Offered, NotOffered };
 
 bool restore(Desktop& desktop) {
-    if (recovery::restore(desktop.data_directory)) return true;
+    if (recovery::restore(desktop.data_directory)) {
+        sql::forget_damage();
+        return true;
+    }
     tell(desktop, "Не удалось восстановить копию. Исходный профиль сохранён.");
     return false;
 }

@@ -97,20 +97,22 @@ void Desktop::page_terminated(WebKitWebProcessTerminationReason reason) {
     });
 }
 
-void Desktop::offer_restore() {
+void Desktop::tell_damage() {
     Shell::post([this] {
         if (closing || std::exchange(damage_told_, true)) return;
         const auto meaning = desktop::meaning_of_restore(data_directory);
-        if (!meaning) return;
+        const std::string advice =
+            meaning ? "Можно вернуться к копии: для этого Сорвела закроется и восстановит её при следующем запуске."
+                    : "Сорвела ничего не удалила. Сохраните колоды, которые ещё открываются: «Экспорт колоды» в меню "
+                      "колоды. Затем закройте Сорвелу, переименуйте папку\n" +
+                          data_directory.string() + "\nзапустите Сорвелу снова и импортируйте сохранённые колоды.";
         const auto report = incident::Input(incident::Kind::ProfileOpen)
                                 .with_schema_version(known_schema())
                                 .with_code("storage_unavailable");
-        const auto choice = surroundings.present_incident(
-            data_directory,
-            {report,
-             "Файл библиотеки повреждён: часть её не читается. Можно вернуться к копии: для этого Сорвела "
-             "закроется и восстановит её при следующем запуске.",
-             {.restore = meaning, .go_on = true}});
+        const auto choice =
+            surroundings.present_incident(data_directory, {report,
+                                                           "Файл библиотеки повреждён: часть её не читается. " + advice,
+                                                           {.restore = meaning, .go_on = true}});
         if (choice == incident::Choice::Continue) return;
         restore = choice == incident::Choice::Restore;
         request_close("main");

@@ -73,7 +73,9 @@ private:
         const auto add = [&](GtkWidget* widget, bool grows = false) {
             gtk_box_pack_start(GTK_BOX(content), widget, grows, grows, 0);
         };
-        add(wrapping_label(message));
+        GtkWidget* reason = wrapping_label(message);
+        gtk_label_set_selectable(GTK_LABEL(reason), true);  // it may name a folder to be opened
+        add(reason);
         selector_ = gtk_combo_box_text_new();
         gtk_widget_set_no_show_all(selector_, true);
         add(selector_);

@@ -133,6 +133,35 @@ test('a library whose database is missing is no new one', async () => {
   expect(images()).toBe(before)
 })
 
+/** Fills the first page of a table with nonsense. */
+function damage(table: string) {
+  const root = table === 'sqlite_schema' ? '1' : `rootpage FROM sqlite_schema WHERE name='${table}'`
+  const [page] = app!.sql(`PRAGMA wal_checkpoint(TRUNCATE); SELECT ${root}`).slice(-1)
+  const [size] = app!.sql('PRAGMA page_size')
+  const file = openSync(join(app!.profile, 'session.sqlite3'), 'r+')
+  writeSync(file, Buffer.alloc(Number(size), 0xff), 0, Number(size), (Number(page) - 1) * Number(size))
+  closeSync(file)
+}
+
+test('without a copy, a damaged database is named, and how to save what is left', async () => {
+  app = await App.start()
+  await addDeck('Испанский', '01JGZ6W2K3M4N5P6Q7R8S9T0VA')
+  await app.kill()
+  damage('local_cards')
+  app.answer('continue')
+  await app.restart()
+  const notice = await lastAsked(1)
+  expect(notice).toMatchObject({ restore: false })
+  expect(notice.incident).toContain('«Экспорт колоды»')
+  expect(notice.incident).toContain(app.profile)
+
+  await app.kill()
+  damage('sqlite_schema')
+  app.answer('close')
+  expect(await app.second()).toMatchObject({ status: 1 })
+  expect((await lastAsked(2)).incident).toMatch(/session.sqlite3 повреждён.*Ничего не удалено/s)
+})
+
 test('a page of the database that turns out damaged offers the copy', async () => {
   app = await App.start()
   await addDeck('Испанский', '01JGZ6W2K3M4N5P6Q7R8S9T0VA')
@@ -142,13 +171,7 @@ test('a page of the database that turns out damaged offers the copy', async () =
   await app.restart()
   await expect.poll(() => existsSync(join(app!.profile, 'migration-recovery-v1', 'awaiting-start'))).toBe(false)
   await app.kill()
-  const [page] = app
-    .sql("PRAGMA wal_checkpoint(TRUNCATE); SELECT rootpage FROM sqlite_schema WHERE name='local_cards'")
-    .slice(-1)
-  const [size] = app.sql('PRAGMA page_size')
-  const file = openSync(join(app.profile, 'session.sqlite3'), 'r+')
-  writeSync(file, Buffer.alloc(Number(size), 0xff), 0, Number(size), (Number(page) - 1) * Number(size))
-  closeSync(file)
+  damage('local_cards')
 
   await app.restart()
   const notice = await lastAsked(1)
