@@ -431,7 +431,7 @@ export const lessons: Lesson[] = [
       ),
       fact: p([26, 26, 36, 4], '<b>Интересно:</b> элемент № 101 назван менделевием.'),
     },
-    { captions: [['years', 'face']], rows: [['face', 'life']], order: ['life', 'fact'] },
+    { captions: [['years', 'face']], order: ['face', 'life', 'fact'] },
   ),
   lesson(
     'причина-и-следствия',

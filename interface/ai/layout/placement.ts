@@ -1,6 +1,6 @@
 import { overlaps, type Box } from '@/editor/model/blockGeometry'
 import type { Recipe } from './recipes'
-import { margin, pageCells, panelInset, usableCells } from './surface'
+import { leastColumn, margin, pageCells, panelInset, usableCells } from './surface'
 import type { Candidate, Grid, LayoutBlock, LayoutInput, Placed, Sample, Unit } from './types'
 import { isGrid, leavesOf } from './units'
 
@@ -17,34 +17,48 @@ const joinedGap = 1
 
 const insetOf = ({ panel }: LayoutBlock) => (panel ? panelInset : 0)
 
+/** What stands beside the parts of a group belongs to one of them, and keeps its distance. */
+const isBesideGroup = ({ own, rows }: Grid) =>
+  !!own && rows.flat(2).some((unit) => !isGrid(unit) && unit.type === 'group')
+
 /** Where the columns of a grid lie. A column of nothing but pictures is as wide as they are. */
-function lanesOf({ columns, rows }: Grid, { x: start, w: width }: Lane, gap: number): Lane[] | undefined {
+function lanesOf(grid: Grid, { x: start, w: width }: Lane, gap: number): Lane[] | undefined {
+  const { columns, rows } = grid
   const inColumns = columns.map((_, index) => rows.flatMap((row) => row[index]!.flatMap(leavesOf)))
   const widestInset = (index: number) => Math.max(0, ...inColumns[index]!.map(insetOf))
-  const own = inColumns.map((blocks) =>
-    blocks.every(({ rigid }) => rigid)
-      ? Math.ceil(Math.max(...blocks.map(({ source: { x, w } }) => w + Math.abs((x - margin) % 1))) - 0.001)
-      : undefined,
-  )
+  // Some can't leave their place between the lines of the grid.
+  const widest = (blocks: readonly LayoutBlock[]) =>
+    Math.ceil(Math.max(0, ...blocks.map(({ source: { x, w } }) => w + Math.abs((x - margin) % 1))) - 0.001)
+  if (grid.joined) {
+    // A caption is no wider than its picture, and moves with it.
+    const w = widest(inColumns[0]!.filter(({ rigid }) => rigid))
+    return w < leastColumn || w > width ? [{ x: start, w: width }] : [{ x: start + Math.floor((width - w) / 2), w }]
+  }
+  const own = inColumns.map((blocks) => (blocks.every(({ rigid }) => rigid) ? widest(blocks) : undefined))
   const gutters = columns.slice(1).map((_, index) => gap + widestInset(index) + widestInset(index + 1))
   const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
-  const free = width - sum(gutters) - sum(own.map((w) => w ?? 0))
-  const shares = sum(columns.map(({ share }, index) => (own[index] === undefined ? share : 0)))
-  const last = own.lastIndexOf(undefined)
-  let x = start
-  let left = free
-  const lanes: Lane[] = []
-  for (const [index, { share, least }] of columns.entries()) {
-    const w = own[index] ?? (index === last ? left : Math.round((free * share) / shares))
-    if (own[index] === undefined) {
-      left -= w
-      if (columns.length > 1 && w < Math.floor(least)) return undefined
-    }
-    if (x + w > start + width + 0.001) return undefined
-    lanes.push({ x, w })
-    x += w + (gutters[index] ?? 0)
+  const flexible = columns.flatMap(({ share, least }, index) =>
+    own[index] === undefined ? [{ index, share, least }] : [],
+  )
+  let free = width - sum(gutters) - sum(own.map((w) => w ?? 0))
+  const widths = [...own]
+  // The narrowest first, so that what it needs over its share is taken from the others.
+  flexible.sort((a, b) => a.share / a.least - b.share / b.least)
+  while (flexible.length) {
+    const { index, share, least } = flexible[0]!
+    const w = flexible.length > 1 ? Math.round((free * share) / sum(flexible.map((column) => column.share))) : free
+    const most = isBesideGroup(grid) ? share : Infinity
+    widths[index] = Math.max(Math.min(w, most), columns.length > 1 ? Math.floor(least) : 0)
+    free -= widths[index]
+    flexible.shift()
   }
-  return lanes
+  if (free < -0.001) return undefined
+  let x = start
+  return columns.map((_, index) => {
+    const lane = { x, w: widths[index]! }
+    x += lane.w + (gutters[index] ?? 0)
+    return lane
+  })
 }
 
 type Lanes = Map<Unit, Lane[]>
@@ -77,7 +91,6 @@ export function widthsIn(recipe: Recipe, gap: number): { block: LayoutBlock; w: 
 /** A rigid block keeps its place between the lines of the grid, as some of its parts can't leave them. */
 const onGridOf = (source: number, wanted: number) => source + Math.ceil(wanted - source - 0.001)
 
-const isGroup = (unit: Unit) => !isGrid(unit) && unit.type === 'group'
 const topOf = (units: readonly Unit[]) => Math.min(...units.flatMap(leavesOf).map(({ source }) => source.y))
 
 /** Fills a recipe with blocks, or answers nothing when they don't fit the page. */
@@ -117,11 +130,9 @@ export function place(input: LayoutInput, recipe: Recipe, gap: number, sampleOf:
     function fillGrid(grid: Grid, start: number): number | undefined {
       let top = start
       for (const row of grid.rows) {
-        // What stands beside the parts of a group belongs to one of them.
-        const isBesideGroup = grid.own && row.flat().some(isGroup)
         const ends = row.map((cell, index) => {
           const lane = lanes.get(grid)![index]!
-          if (!isBesideGroup) return fill(cell, lane, top, grid.joined ? joinedGap : gap)
+          if (!isBesideGroup(grid)) return fill(cell, lane, top, grid.joined ? joinedGap : gap)
           return cell.reduce<number | undefined>((end, unit) => {
             const own = top + topOf([unit]) - topOf(row.flat())
             return end === undefined ? end : fill([unit], lane, Math.max(end, own), gap)

@@ -33,7 +33,7 @@ const long = (change = {}) => {
   node.content.html = a + b + c
   return node
 }
-const beside = textBlock('beside', { x: 30, y: 2 })
+const beside = textBlock('beside', { x: 30, y: 12 })
 const htmls = (nodes: ReturnType<typeof textBlock>[]) =>
   nodes.map((node) => (node.type === 'text' ? node.content.html : ''))
 

@@ -3,6 +3,7 @@ import type { CardBundle, CardDocument, CardNode, TextNode } from '@/document/ty
 import { clone } from '@/editor/model/bundleEdit'
 import { structureText } from './textStructure'
 import type { LayoutInput } from './types'
+import { isGrid } from './units'
 
 /** A long text finds room more easily in several blocks. They are cut only where one paragraph or list ends. */
 
@@ -105,14 +106,15 @@ function split(document: CardDocument, source: TextNode, htmls: readonly string[
 /** The card with its longest texts in several blocks, in the ways that promise most. */
 export function prepareTextSplits(
   { document, recallItems, quizzes }: Pick<CardBundle, 'document' | 'recallItems' | 'quizzes'>,
-  { blocks }: LayoutInput,
+  { units }: LayoutInput,
 ): CardDocument[] {
   const asked = [...recallItems, ...quizzes].flatMap(({ context }) => (context.kind === 'node' ? [context.nodeId] : []))
   const kept = new Set([...asked, ...textOrderOf(document).flat()])
   const free = new Set(
-    blocks
-      .filter(({ type, rigid, locked, lead, panel }) => type === 'text' && !rigid && !locked && !lead && !panel)
-      .flatMap(({ nodeIds }) => nodeIds),
+    units.flatMap((unit) => {
+      const isFree = !isGrid(unit) && unit.type === 'text' && !unit.rigid && !unit.locked && !unit.panel
+      return isFree ? unit.nodeIds : []
+    }),
   )
   const texts = document.nodes
     .flatMap((node) => {

@@ -47,6 +47,8 @@ interface Row {
 const byPlace = (a: Box, b: Box) => a.y - b.y || a.x - b.x
 const isPicture = ({ unit }: Item) => leavesOf(unit).some(({ type }) => type !== 'text' && type !== 'shape')
 
+const isImage = ({ unit }: Item) => leavesOf(unit).some(({ type }) => type === 'image')
+
 /** The columns of what stands side by side on purpose. */
 function rowOf(band: Item[]): Row | undefined {
   const columns = hangingTogether(band, isInColumn)
@@ -110,7 +112,12 @@ export function unitsOf(blocks: readonly LayoutBlock[], relations: readonly Rela
       if (!next) break
       rows.push(next)
     }
-    units.push(gridOf(rows))
+    // A picture has its caption with it, and can as well stand above what it was put beside.
+    const isIllustration = row.columns.some((_, index) => {
+      const [picture, ...more] = rows.flatMap((cells) => cells[index]!)
+      return !more.length && isImage(picture!)
+    })
+    units.push(...(isIllustration ? rows.flat(2).map(({ unit }) => unit) : [gridOf(rows)]))
   }
   const orderOf = (unit: Unit) => Math.min(...leavesOf(unit).map((block) => blocks.indexOf(block)))
   return units.sort((a, b) => orderOf(a) - orderOf(b))
