@@ -134,7 +134,7 @@ export async function arrangedCard(bundle: CardBundle, operation: AiOperation): 
   if (!found && !layout?.document) await confirmImprovement(bundle, trial)
   const [before, after] = [await readCard(bundle), await readCard(trial)]
   // What was too tight or broken already is no fault of the new places.
-  const worse = (key: 'overflowing' | 'broken') => [...after[key]].some((id) => !before[key].has(id))
+  const worse = (key: 'overflowing' | 'broken') => [...after[key].keys()].some((id) => !before[key].has(id))
   if (worse('overflowing') || worse('broken')) throw new Error(unreadable)
   return { bundle: trial, apply, remainingProblems: found?.remainingProblems }
 }

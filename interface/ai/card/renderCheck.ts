@@ -1,53 +1,9 @@
-import { h, render } from 'vue'
 import { gridColumns, gridRows } from '@/document/page'
-import ReadonlyCardSurface from '@/document/ReadonlyCardSurface.vue'
-import { waitForRenderedContent } from '@/document/render/waitForRenderedContent'
 import type { CardBundle, CardNode } from '@/document/types'
 import { overlaps } from '@/editor/model/blockGeometry'
+import { drawCard, type Rendered } from '../rendered'
 
-const overflowMarks = ['data-text-overflow', 'data-code-overflow', 'data-table-cell-overflow']
-const overflowing = [...overflowMarks.map((mark) => `[${mark}="true"]`), '.card-generated-overflow'].join()
-const broken = '[data-generated-content-render-state="error"], [data-inline-formula-invalid]'
-const invalid = '[data-generated-content-render-state="invalid"]'
-
-const nodeIdOf = (element: Element) => element.closest('[data-card-node-id]')?.getAttribute('data-card-node-id') ?? ''
-const frames = async (count: number) => {
-  for (let frame = 0; frame < count; frame++) await new Promise((next) => requestAnimationFrame(next))
-}
-
-export interface RenderedState {
-  overflowing: ReadonlySet<string>
-  broken: ReadonlySet<string>
-}
-
-/** Waits until a card is drawn to the end and tells which blocks don't fit or can't be shown. */
-export async function readRendered(root: Element): Promise<RenderedState> {
-  const failed = await waitForRenderedContent(root).then(
-    () => false,
-    () => true,
-  )
-  // Blocks measure themselves in the frame after they were drawn.
-  await frames(3)
-  const ids = (selector: string) => new Set([...root.querySelectorAll(selector)].map(nodeIdOf))
-  const unusable = ids(`${broken}, ${invalid}`)
-  if (failed && !unusable.size) unusable.add('')
-  return { overflowing: ids(overflowing), broken: unusable }
-}
-
-export async function readCard(bundle: CardBundle): Promise<RenderedState> {
-  const host = document.createElement('div')
-  host.className = 'ai-offscreen'
-  host.inert = true
-  document.body.append(host)
-  try {
-    const { width } = bundle.document.card
-    render(h(ReadonlyCardSurface, { bundle, capture: true, scaleMode: 'fit-width', surfaceWidth: width }), host)
-    return await readRendered(host)
-  } finally {
-    render(null, host)
-    host.remove()
-  }
-}
+export const readCard = (bundle: CardBundle) => drawCard(bundle, (_host, rendered): Rendered => rendered)
 
 const isBacking = (node: CardNode, around: CardNode) =>
   around.type === 'shape' &&

@@ -1,12 +1,12 @@
 import { h } from 'vue'
 import CardNodeView from '@/document/CardNodeView.vue'
 import { gridCell } from '@/document/page'
-import { lettersOf } from '@/document/render/measure'
+import { heightOfText } from '@/document/render/measure'
 import { relativeSizes } from '@/document/render/tableSizes'
 import { richTextToPlain } from '@/document/richText'
 import type { CardNode, TableNode, TextNode } from '@/document/types'
 import type { DiagramInk, Observation } from './observation'
-import { drawOffscreen } from './offscreen'
+import { drawOffscreen } from '../rendered'
 import type { Sample } from './types'
 
 export interface Question {
@@ -26,21 +26,6 @@ export function diagramSample({ width, height, label }: DiagramInk, w: number, l
   const least = known ? leastLabel / label : 0.6
   const most = Math.min(fullWidth, Math.max(least, known ? usualLabel / label : 1.5))
   return { w, h: cells(height * least), mostH: cells(height * most), fits: fullWidth >= least - 0.001 }
-}
-
-export function heightOfText(element: Element): { height: number; width: number } {
-  const box = element.getBoundingClientRect()
-  let bottom = box.top
-  let right = box.left
-  const take = (rects: Iterable<DOMRect>) => {
-    for (const rect of rects) {
-      bottom = Math.max(bottom, rect.bottom)
-      right = Math.max(right, rect.right)
-    }
-  }
-  for (const part of element.querySelectorAll('p, li, pre, h1, h2, h3')) take(part.getClientRects())
-  for (const rects of lettersOf(element)) take(rects)
-  return { height: bottom - box.top, width: right - box.left }
 }
 
 const pen = document.createElement('canvas').getContext('2d')

@@ -1,9 +1,7 @@
-import { h } from 'vue'
-import ReadonlyCardSurface from '@/document/ReadonlyCardSurface.vue'
 import { gridCell } from '@/document/page'
+import { heightOfText } from '@/document/render/measure'
 import type { CardBundle } from '@/document/types'
-import { heightOfText } from './measurement'
-import { drawOffscreen } from './offscreen'
+import { drawCard, type Rendered } from '../rendered'
 import { readRegion, type RegionProfile } from './regions'
 
 export interface DiagramInk {
@@ -17,13 +15,8 @@ export interface DiagramInk {
 }
 
 /** What the drawing of a whole card shows. */
-export interface Observation {
-  /** Everything was drawn; without it nothing can be said. */
-  ready: boolean
+export interface Observation extends Rendered {
   drawn: ReadonlySet<string>
-  broken: ReadonlySet<string>
-  /** By how many pixels the words of a block, or of a table's cell, reach out of it. */
-  overflowing: ReadonlyMap<string, { code: 'render.node_overflow' | 'render.table_cell_overflow'; pixels: number }>
   /** Letters were drawn in a face that isn't the card's. */
   lacksFonts: boolean
   /** The first line of a diagram that can't be understood. */
@@ -35,30 +28,6 @@ export interface Observation {
   diagrams: ReadonlyMap<string, DiagramInk>
   /** Pixels that formulas take. */
   formulas: ReadonlyMap<string, { width: number; height: number }>
-}
-
-const failed = ['error', 'invalid'].map((state) => `[data-generated-content-render-state="${state}"]`).join()
-const broken = `${failed}, [data-inline-formula-invalid]`
-const overflowingCell = '[data-table-cell-overflow="true"]'
-const overflowing = [
-  '[data-text-overflow="true"]',
-  '[data-code-overflow="true"]',
-  overflowingCell,
-  '.card-generated-overflow',
-].join()
-
-function excessOf(part: Element) {
-  const inner = part.querySelector<HTMLElement>('.card-rich-text, .card-code-text') ?? part
-  const beyond = [
-    part.scrollHeight - part.clientHeight,
-    part.scrollWidth - part.clientWidth,
-    inner.scrollHeight - part.clientHeight,
-    inner.scrollWidth - part.clientWidth,
-  ]
-  const code = part.matches(overflowingCell)
-    ? ('render.table_cell_overflow' as const)
-    : ('render.node_overflow' as const)
-  return { code, pixels: Math.max(1, ...beyond) }
 }
 
 export function inkOfDiagram(svg: SVGSVGElement): DiagramInk {
@@ -141,10 +110,9 @@ function inkOfFormula(element: Element) {
   }
 }
 
-function readCard(host: HTMLElement, ready: boolean): Observation {
+function observed(host: HTMLElement, rendered: Rendered): Observation {
   const nodes = [...host.querySelectorAll('[data-card-node-id]')]
   const idOf = (element: Element) => element.getAttribute('data-card-node-id')!
-  const having = (selector: string) => new Set(nodes.filter((node) => node.querySelector(selector)).map(idOf))
   const found = <Ink>(selector: string, read: (element: Element) => Ink) =>
     new Map(
       nodes.flatMap((node) => {
@@ -153,15 +121,8 @@ function readCard(host: HTMLElement, ready: boolean): Observation {
       }),
     )
   return {
-    ready,
+    ...rendered,
     drawn: new Set(nodes.map(idOf)),
-    broken: having(broken),
-    overflowing: new Map(
-      nodes.flatMap((node) => {
-        const excess = [...node.querySelectorAll(overflowing)].map(excessOf).sort((a, b) => b.pixels - a.pixels)
-        return excess[0] ? [[idOf(node), excess[0]] as const] : []
-      }),
-    ),
     lacksFonts: [...(document.fonts ?? [])].some(({ status }) => status === 'error'),
     errorLine:
       Number(host.querySelector('[data-diagram-error-line]')?.getAttribute('data-diagram-error-line')) || undefined,
@@ -191,8 +152,5 @@ export const nothingSeen: Observation = {
   formulas: new Map(),
 }
 
-export function observe(bundle: CardBundle, signal?: AbortSignal): Promise<Observation> {
-  const surfaceWidth = bundle.document.card.width
-  const card = h(ReadonlyCardSurface, { bundle, capture: true, scaleMode: 'fit-width', surfaceWidth })
-  return drawOffscreen([card], readCard, signal)
-}
+export const observe = (bundle: CardBundle, signal?: AbortSignal): Promise<Observation> =>
+  drawCard(bundle, observed, signal)

@@ -76,6 +76,22 @@ export function* lettersOf(element: Element): Generator<DOMRectList> {
   }
 }
 
+/** How far the words of a text reach, in pixels from its corner. */
+export function heightOfText(element: Element): { height: number; width: number } {
+  const box = element.getBoundingClientRect()
+  let bottom = box.top
+  let right = box.left
+  const take = (rects: Iterable<DOMRect>) => {
+    for (const rect of rects) {
+      bottom = Math.max(bottom, rect.bottom)
+      right = Math.max(right, rect.right)
+    }
+  }
+  for (const part of element.querySelectorAll('p, li, pre, h1, h2, h3')) take(part.getClientRects())
+  for (const rects of lettersOf(element)) take(rects)
+  return { height: bottom - box.top, width: right - box.left }
+}
+
 export function textOverflows(element: HTMLElement, tolerance = 2): boolean {
   // The text is shown from its start; a caret or a selection may have scrolled it.
   element.scrollTop = 0
