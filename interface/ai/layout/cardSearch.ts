@@ -15,7 +15,7 @@ import { recipesFor } from './recipes'
 import { refine, type Drawn } from './refinement'
 import { renderedProblems, scaleOf } from './renderedCheck'
 import type { AttemptKind, LayoutLog } from './report'
-import { leastLabelPixels, marginsOf, pageCells, usableCells } from './surface'
+import { leastLabelPixels, pageCells, usableCells } from './surface'
 import type { Candidate, LayoutBlock, LayoutInput, Problem } from './types'
 
 /** A better place for texts is only looked for with this much time left. */
@@ -192,7 +192,7 @@ export class CardSearch {
     const { input } = this
     const { stats } = this.run.log
     if (input.composed) return []
-    const recipes = recipesFor(input).slice(0, layoutPolicy.maxInitial)
+    const recipes = recipesFor(input)
     const questions = recipes.flatMap((recipe) =>
       widthsIn(recipe, gap)
         .filter(({ block }) => resizable(block))
@@ -300,41 +300,28 @@ export class CardSearch {
     }, 0)
   }
 
-  private scoreOf({ recipe, orientation, places, gap }: Candidate): number[] {
+  /** Smaller is better, and the first difference decides. */
+  private scoreOf({ recipe, orientation, places }: Candidate): number[] {
     const { input, source } = this
-    const height = (type: string) =>
-      input.blocks.reduce((sum, block) => sum + (block.type === type ? places.get(block.id)!.box.h : 0), 0)
-    const moved = input.blocks.reduce((sum, { id, source: from }) => {
-      const { box } = places.get(id)!
-      return sum + Math.abs(box.x - from.x) + Math.abs(box.y - from.y)
-    }, 0)
-    const syllables = [...places.values()].filter(({ sample }) => sample?.wrapMode === 'syllables').length
-    const margins = marginsOf(input)
-    const { columns, rows } = pageCells(orientation)
-    const misaligned = input.blocks.reduce((sum, { id, lead, panel }) => {
-      const { x, w } = places.get(id)!.box
-      const margin = panel ? margins.backing : margins.content
-      return lead ? sum + Math.abs(x - margin) + Math.abs(columns - margin - x - w) : sum
-    }, 0)
-    const turned = orientation === input.orientation ? 0 : 1
-    // A line more or less of text matters less than a page that isn't filled down to its last row.
-    const texts = height('text')
-    const bottom = Math.max(...[...places.values()].map(({ box }) => box.y + box.h))
-    const lines = Math.round(texts / fewLines)
-    // A table or code grows by the lines that it has to break.
+    const placed = input.blocks.map((block) => ({ block, ...places.get(block.id)! }))
+    const heightOf = (...types: string[]) =>
+      placed.reduce((sum, { block, box }) => sum + (types.includes(block.type) ? box.h : 0), 0)
+    const bottom = Math.max(...placed.map(({ box }) => box.y + box.h))
     return [
-      turned,
+      orientation === input.orientation ? 0 : 1,
       source.debt,
-      height('table') + height('code'),
-      lines,
-      syllables,
-      misaligned,
-      2 - gap,
-      Math.max(roomy * rows, bottom),
-      texts,
+      // A table or code grows by the lines that it has to break.
+      heightOf('table', 'code'),
+      // A line more or less of text matters less than a page that isn't filled down to its last row.
+      Math.round(heightOf('text') / fewLines),
+      placed.filter(({ sample }) => sample?.wrapMode === 'syllables').length,
+      Math.max(roomy * pageCells(orientation).rows, bottom),
       // One column is read without looking for the next one.
       recipe === 'stack' ? 0 : bottom,
-      moved,
+      placed.reduce(
+        (sum, { block, box }) => sum + Math.abs(box.x - block.source.x) + Math.abs(box.y - block.source.y),
+        0,
+      ),
     ]
   }
 }

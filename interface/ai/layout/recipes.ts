@@ -1,4 +1,5 @@
 import type { Orientation } from '@/document/types'
+import { layoutPolicy } from './policy'
 import { leastColumn } from './surface'
 import type { Grid, LayoutInput, Unit } from './types'
 import { isGrid } from './units'
@@ -11,9 +12,6 @@ export interface Recipe {
 }
 
 const shares = [0.5, 0.425, 0.575]
-/** Pictures need no more width than they have, and some texts are short. */
-const mostInBand = 12
-
 const columnsOf = (columns: Unit[][], widths: number[]): Grid => ({
   columns: widths.map((share) => ({ share, least: leastColumn })),
   rows: [columns],
@@ -31,7 +29,7 @@ function* recipesOn(orientation: Orientation, units: Unit[]): Generator<Recipe> 
       const to = from + size
       const isFree = units.slice(from, to).every((unit) => !isGrid(unit) || unit.joined)
       // What stands side by side already leaves no room for more beside it.
-      if (!isFree || (size < count && size > mostInBand)) continue
+      if (!isFree) continue
       const band = (name: string, grid: Grid): Recipe => ({
         name: `${name}-${from}-${to}`,
         orientation,
@@ -39,7 +37,8 @@ function* recipesOn(orientation: Orientation, units: Unit[]): Generator<Recipe> 
       })
       for (let cut = from + 1; cut < to; cut++) {
         const columns = [units.slice(from, cut), units.slice(cut, to)]
-        for (const share of shares) yield band(`columns-${share}-${cut}`, columnsOf(columns, [share, 1 - share]))
+        for (const share of size === count ? shares : shares.slice(0, 1))
+          yield band(`columns-${share}-${cut}`, columnsOf(columns, [share, 1 - share]))
       }
       if (size < count) continue
       for (let first = 1; first < count - 1; first++) {
@@ -58,5 +57,7 @@ function* recipesOn(orientation: Orientation, units: Unit[]): Generator<Recipe> 
 export const recipesFor = ({ surfaces, blocks, units }: LayoutInput): Recipe[] =>
   surfaces.flatMap((orientation) => {
     const opening = blocks.filter(({ lead }) => lead)
-    return [...recipesOn(orientation, units)].map((recipe) => ({ ...recipe, units: [...opening, ...recipe.units] }))
+    return [...recipesOn(orientation, units)]
+      .slice(0, layoutPolicy.maxInitial / surfaces.length)
+      .map((recipe) => ({ ...recipe, units: [...opening, ...recipe.units] }))
   })
