@@ -9,7 +9,7 @@ import { runCardLayout } from '@/ai/layout/runCardLayout'
 import { pageBox, type Box } from '@/editor/model/blockGeometry'
 import type { PageChoice } from '@/ai/layout/layoutInput'
 import { picture } from './cards'
-import { lessons, type Meaning } from './lessons'
+import { lessons, overfull, type Meaning } from './lessons'
 import { madeCard } from './made'
 import { brokenIn } from './meaning'
 
@@ -89,11 +89,11 @@ async function show(bundle: CardBundle): Promise<HTMLElement> {
 
 function cardOf(given: number | string | CardBundle): { bundle: CardBundle; says: Meaning } {
   if (typeof given === 'number') return { bundle: madeCard(given, picture), says: {} }
-  if (typeof given === 'string') return lessons.find(({ name }) => name === given)!
+  if (typeof given === 'string') return [...lessons, ...overfull].find(({ name }) => name === given)!
   return { bundle: { ...given, document: normalizeDocument(given.document) }, says: {} }
 }
 
-export const lessonNames = () => lessons.map(({ name }) => name)
+export const lessonNames = () => [...lessons, ...overfull].map(({ name }) => name)
 
 /** A made-up card by its number, a teacher's by its name, or any other card. */
 export async function arrangeCard(

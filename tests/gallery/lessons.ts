@@ -656,3 +656,39 @@ export const lessons: Lesson[] = [
     { order: ['title', 'unions', 'race', 'shot', 'end'] },
   ),
 ]
+
+const source = Array.from({ length: 60 }, (_, line) => `step_${line + 1} = prepare(step_${line}, speed=${line * 3})`)
+
+/** No page holds all of these. What else is wrong with them can be mended. */
+export const overfull: Lesson[] = [
+  lesson(
+    'длинная-программа',
+    'landscape',
+    {
+      title: h1([1, 1, 60, 4], 'Разбор программы'),
+      about: p(
+        [2, 7, 60, 2],
+        'Программа готовит данные в шестьдесят шагов: каждый берёт то, что получилось у предыдущего, и немного меняет скорость.',
+      ),
+      listing: code([2, 11, 60, 22], 'python', source.join('\n')),
+      task: p([2, 32, 60, 4], 'Найдите шаг, на котором скорость больше сорока.'),
+    },
+    { order: ['title', 'about', 'listing', 'task'] },
+  ),
+  lesson(
+    'длинная-формула',
+    'portrait',
+    {
+      title: h1([1, 1, 40, 4], 'Ряд Тейлора'),
+      series: formula(
+        [2, 8, 39, 6],
+        Array.from({ length: 14 }, (_, n) => `\\frac{f^{(${n})}(a)}{${n}!}(x-a)^{${n}}`).join('+'),
+      ),
+      about: p(
+        [2, 13, 39, 2],
+        'Чем больше слагаемых, тем точнее многочлен повторяет функцию возле выбранной точки. Вдали от неё он может сильно ошибаться.',
+      ),
+    },
+    { order: ['title', 'series', 'about'] },
+  ),
+]

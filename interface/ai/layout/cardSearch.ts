@@ -16,7 +16,7 @@ import { refine, type Drawn } from './refinement'
 import { renderedProblems, scaleOf } from './renderedCheck'
 import type { AttemptKind, LayoutLog } from './report'
 import { leastLabelPixels, pageCells, usableCells } from './surface'
-import type { Candidate, LayoutBlock, LayoutInput, Problem } from './types'
+import type { Candidate, LayoutBlock, LayoutInput, Problem, Sample } from './types'
 
 /** A better place for texts is only looked for with this much time left. */
 const leastRefinement = 350
@@ -154,6 +154,36 @@ export class CardSearch {
       if (!best || byScore(score, best.score) < 0) best = { document, attemptId, kind, debt, score, left: problems }
     }
     return best
+  }
+
+  /**
+   * The author's own arrangement with everything mended but blocks for which no page is large enough: those get what room is
+   * left. Never good, but it may be better than the card was.
+   */
+  async mendRest(): Promise<void> {
+    const gap = comparisonGap
+    await this.corrected(gap, true)
+    const kept = straightened(this.input)
+    const own = kept.blocks.filter(resizable).flatMap((block) => {
+      const { w, h } = keptContent(kept, block)
+      const sample = this.sampleOf(block, w, kept.orientation)
+      return sample ? [{ id: block.id, sample, h, lacking: sample.fits ? sample.h - h : Infinity }] : []
+    })
+    const short = new Map<string, Sample>()
+    for (const { id, sample, h, lacking } of own.sort((a, b) => b.lacking - a.lacking)) {
+      if (lacking <= 0) return
+      const most = sample.fits ? Math.min(sample.h, pageCells(kept.orientation).rows) : h
+      for (let height = most; height >= h; height--) {
+        short.set(id, { ...sample, h: height, fits: true })
+        const sampleOf = (block: LayoutBlock, w: number) =>
+          short.get(block.id) ?? this.sampleOf(block, w, kept.orientation)
+        const candidate = correctLocally(this.input, gap, sampleOf)
+        if (!candidate || checkLayoutCandidate(this.input, candidate).length) continue
+        const { document, problems } = await this.draw(candidate)
+        const attemptId = this.run.log.note('local', this.source.representation, candidate, problems, false)
+        return this.offerPartial(candidate, document, problems, attemptId)
+      }
+    }
   }
 
   private contentOf({ panel, nodeIds }: LayoutBlock) {

@@ -235,15 +235,20 @@ class LayoutRun {
           )
     const other = await this.arrange([...(compact ? [compact] : []), ...splits])
     if (other) return other
-    if (!small.length) return undefined
+    const asWritten = searches.at(-1)!
+    if (!small.length) {
+      await asWritten.mendRest()
+      return undefined
+    }
 
     const enlarged: Arrangement[] = []
-    for (const search of [searches.at(-1)!, ...(compact ? [compact] : [])]) {
+    for (const search of [asWritten, ...(compact ? [compact] : [])]) {
       const found = await search.enlargeDiagrams()
       if (!found) continue
       enlarged.push(found)
       this.best ??= found
     }
+    if (!enlarged.length) await asWritten.mendRest()
     return enlarged.sort((a, b) => byScore(a.score, b.score))[0]
   }
 
