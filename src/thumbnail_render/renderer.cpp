@@ -168,6 +168,9 @@ void Renderer::start(Job job) {
 
 void Renderer::dispatch() {
     if (!job_) return;
+    // The web view enlarges pages with the text of the desktop, but a picture has its size.
+    const double dots = gdk_screen_get_resolution(gtk_widget_get_screen(GTK_WIDGET(view_)));
+    webkit_web_view_set_zoom_level(view_, dots > 0 ? 96 / dots : 1);
     webkit_web_view_evaluate_javascript(
         view_, job_->script.data(), static_cast<gssize>(job_->script.size()), nullptr, nullptr, nullptr,
         [](GObject* view, GAsyncResult* result, gpointer data) {

@@ -86,6 +86,20 @@ const drawingProcess = () =>
     .sort((a, b) => a - b)
     .at(-1)!
 
+test('large text of the desktop cuts nothing off a picture', async () => {
+  const whole = await ink(await draw(card('flowchart LR\n  A[Начало] --> B[Результат]')))
+  const large = await App.start({ env: { GDK_DPI_SCALE: '2' } })
+  try {
+    const picture = await large.invoke<Picture>('render_thumbnail', {
+      bundle: card('flowchart LR\n  A[Начало] --> B[Результат]'),
+      cover: false,
+    })
+    expect(await ink(picture)).toBeCloseTo(whole, 2)
+  } finally {
+    await large.close()
+  }
+})
+
 test('a card that never ends being drawn costs only its own picture', async () => {
   const simple = card('pie\n  "a": 1')
   const before = await draw(simple)
