@@ -91,7 +91,7 @@ export function newTableNode(): TableNode {
   return {
     ...frame(2, 30, 40, 14, 14),
     type: 'table',
-    content: { columns, rows: [row('Термин', 'Смысл'), row('SYN', 'Начало соединения')] },
+    content: { columns, rows: [row('Термин', 'Смысл'), row('Фотосинтез', 'Питание растений светом')] },
     style: {
       variant: 'simple',
       headerRow: true,

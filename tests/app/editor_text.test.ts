@@ -114,11 +114,11 @@ test('undo in a table goes back through typing and changes of the table in their
   await app.keys('!')
   await pick('Таблица', 'Добавить строку')
   await app.keys('?')
-  await expect.poll(state).toEqual([3, 'SYN!?'])
+  await expect.poll(state).toEqual([3, 'Фотосинтез!?'])
   const back = [
-    [3, 'SYN!'],
-    [2, 'SYN!'],
-    [2, 'SYN'],
+    [3, 'Фотосинтез!'],
+    [2, 'Фотосинтез!'],
+    [2, 'Фотосинтез'],
   ]
   for (const expected of back) {
     await undo()

@@ -48,6 +48,9 @@ test('what is typed with a block selected goes into it, in place of its sample t
 })
 
 test('a text that is cut off is told of at its block, which one click makes high enough', async () => {
+  // The first text stands above this one, at the end of the page: it makes room.
+  await app.mouse('.workspace-node')
+  await app.keys(Key.Delete)
   await app.openBlock(block)
   await app.keys(Key.Control + 'a')
   await app.keys(Array.from({ length: 12 }, (_, line) => `строка ${line}`).join(Key.Enter))

@@ -89,16 +89,19 @@ export function movedBlock(document: CardDocument, start: CardNode, offset: Poin
   return { x, y, w: start.w, h: Math.min(start.h, rows - y) }
 }
 
-/** Rows by which a block can grow down without leaving the page or reaching a block that it doesn't touch yet. */
-export function roomBelow(document: CardDocument, node: CardNode): number {
+/** Rows by which a block can grow without leaving the page or reaching a block that it doesn't touch yet. */
+export function roomAround(document: CardDocument, node: CardNode): { above: number; below: number } {
   const box = pageBox(node)
   const bottom = box.y + box.h
-  const below = document.nodes
+  const column = document.nodes
     .filter((other) => other.id !== node.id && !other.hidden && other.type !== 'drawing')
     .map(pageBox)
-    .filter((other) => other.y >= bottom && other.x < box.x + box.w && box.x < other.x + other.w)
+    .filter((other) => other.x < box.x + box.w && box.x < other.x + other.w)
+  const upTo = column.filter(({ y, h }) => y + h <= box.y).map(({ y, h }) => box.y - y - h)
+  const downTo = column.filter(({ y }) => y >= bottom).map(({ y }) => y - bottom)
   const { rows } = boundsFor(document, node)
-  return Math.max(0, Math.floor(Math.min(rows - node.y - node.h, ...below.map((other) => other.y - bottom))))
+  const room = (...limits: number[]) => Math.max(0, Math.floor(Math.min(...limits)))
+  return { above: room(node.y, ...upTo), below: room(rows - node.y - node.h, ...downTo) }
 }
 
 export type Corner = 'resize-start' | 'resize-top-right' | 'resize-bottom-left' | 'resize-end'

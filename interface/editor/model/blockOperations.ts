@@ -3,18 +3,42 @@ import { gridCell, gridRows, standardGrid, standardPage } from '@/document/page'
 import { bringToFront, byStackingOrder } from '@/document/stacking'
 import type { CardBundle, CardDocument, CardNode, TableNode } from '@/document/types'
 import { clone } from './bundleEdit'
-import { clampIntoPage, clampOffset, copyOffset, snapStep } from './blockGeometry'
+import { clampIntoPage, clampOffset, copyOffset, overlaps, snapStep } from './blockGeometry'
 import type { Point } from '@/document/geometry'
 
 /** These functions change the draft document they are given and answer the ids to select. */
 
-/** Adds blocks above everything else. Without a position a block is centred on the page. */
+/**
+ * Where a new block hides nothing: in the middle of the page, else below, beside or above another block, else wherever
+ * there is room. Without room it goes to the middle.
+ */
+export function freePlace({ grid, card, nodes }: CardDocument, { w, h }: { w: number; h: number }): Point {
+  const [columns, rows] = [grid.columns, gridRows(card)]
+  const middle = { x: Math.floor((columns - w) / 2), y: Math.floor((rows - h) / 2) }
+  const taken = nodes.filter((node) => node.type !== 'drawing' && !node.hidden)
+  const isFree = ({ x, y }: Point) =>
+    x >= 0 && y >= 0 && x + w <= columns && y + h <= rows && !taken.some((node) => overlaps(node, { x, y, w, h }))
+  const gap = 1
+  const beside = taken.flatMap((node) => {
+    const [left, top] = [Math.floor(node.x), Math.floor(node.y)]
+    return [
+      { x: left, y: Math.ceil(node.y + node.h) + gap },
+      { x: Math.ceil(node.x + node.w) + gap, y: top },
+      { x: left, y: top - h - gap },
+      { x: left - w - gap, y: top },
+    ]
+  })
+  const found = [middle, ...beside].find(isFree)
+  if (found) return found
+  for (let y = 0; y + h <= rows; y++) for (let x = 0; x + w <= columns; x++) if (isFree({ x, y })) return { x, y }
+  return middle
+}
+
+/** Adds blocks above everything else. */
 export function insertBlock(document: CardDocument, node: CardNode, at?: Point | null): string {
-  const rows = gridRows(document.card)
   node.w = Math.min(node.w, document.grid.columns)
-  node.h = Math.min(node.h, rows)
-  node.x = at ? at.x : Math.floor((document.grid.columns - node.w) / 2)
-  node.y = at ? at.y : Math.floor((rows - node.h) / 2)
+  node.h = Math.min(node.h, gridRows(document.card))
+  Object.assign(node, at ?? freePlace(document, node))
   clampIntoPage(document, node)
   // Exactly over another block it would look as if that one had been replaced.
   for (let steps = 0; steps < 8 && document.nodes.some((each) => each.x === node.x && each.y === node.y); steps++) {

@@ -71,12 +71,17 @@ it.each([
   expect(copy!.id).not.toBe('t')
 })
 
-it('centres a new block, and puts the next one where both can be seen', () => {
+it('puts new blocks where they hide nothing, and without such a place where both can be seen', () => {
   const document = page()
-  for (const name of ['a', 'b']) insertBlock(document, textBlock(name, { w: 40, h: 14 }))
+  const insert = (w: number, h: number) => insertBlock(document, textBlock(`${w}`, { w, h }))
+  for (const width of [40, 41, 42, 43]) insert(width, 14)
+  insert(11, 44)
   expect(document.nodes.map(({ x, y }) => [x, y])).toEqual([
     [13, 15],
-    [15, 17],
+    [13, 30],
+    [13, 0],
+    [11, 15],
+    [0, 0],
   ])
 })
 

@@ -5,6 +5,7 @@ import { gridCell, gridRows } from '@/document/page'
 import { fitImageSize } from '@/document/geometry'
 import { newIdentifier } from '@/document/identifiers'
 import { clamp } from './blockGeometry'
+import { freePlace } from './blockOperations'
 import type { Point } from '@/document/geometry'
 import { imageTypes, pasteLimits, type RejectedFile, type RejectionReason } from './pasteFormats'
 import { withoutTraces } from './pictureTraces'
@@ -89,9 +90,7 @@ function placeFor(
   const places = columns * (gridRows(document.card) - size.h + 1)
   const lastX = columns - 1
   const lastY = places / columns - 1
-  const start = anchor
-    ? { x: clamp(anchor.x, 0, lastX), y: clamp(anchor.y, 0, lastY) }
-    : { x: Math.floor(lastX / 2), y: Math.floor(lastY / 2) }
+  const start = anchor ? { x: clamp(anchor.x, 0, lastX), y: clamp(anchor.y, 0, lastY) } : freePlace(document, size)
   const origin = start.y * columns + start.x
   const at = (index: number): Point => ({ x: index % columns, y: Math.floor(index / columns) })
   const key = ({ x, y }: Point) => `${x}:${y}`
