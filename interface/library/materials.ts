@@ -1,5 +1,6 @@
 /** What the library calls its materials, and what may be done with them. */
 
+import type { Orientation } from '@/document/types'
 import type { DeckView } from '@/material/types'
 import type { IconName } from '@/shared/icons'
 import type { ConfirmOptions } from '@/shared/ui'
@@ -176,3 +177,10 @@ export function canEditCards({ access, capabilities: may }: DeckView): boolean {
   const manages = may.createCard || may.editMetadata || may.manageCardRefs
   return manages && (access === 'owner' || access === 'purchased')
 }
+
+/** The print page with one card, on a sheet that lies as the card does. */
+export const cardPrintPage = (deckId: string, card: string, orientation: Orientation) => ({
+  name: 'deck.print',
+  params: { deckId },
+  query: { cards: card, perPage: '1', paperOrientation: orientation },
+})
