@@ -15,6 +15,16 @@ export interface ConflictingCard {
   programParticipationId?: string | null
   parts: ConflictPart[]
 }
+/** A folder, deck or route of which two devices changed the same. */
+export interface DisputedVersion {
+  operationId: string
+  kind: string
+  id: string
+  title: string
+  serverRevision: number
+  localSequence: number
+  parts: { field: string; local: unknown; server: unknown }[]
+}
 /** An edit that the server refused. */
 export interface FailedEdit {
   operationId: string
@@ -29,6 +39,7 @@ export interface FailedEdit {
 }
 export interface SyncDetails {
   cards: ConflictingCard[]
+  versions: DisputedVersion[]
   failures: FailedEdit[]
   learningResultsOnDevice: boolean
 }
@@ -86,6 +97,30 @@ const blocks: Record<string, string> = {
 
 export const partText = ({ kind, type, position }: ConflictPart) =>
   kind === 'block' ? `Блок №${position}${type && blocks[type] ? ` (${blocks[type]})` : ''}` : (parts[kind] ?? kind)
+
+const fields: Record<string, [name: string, nothing: string]> = {
+  title: ['Название', ''],
+  description: ['Описание', 'нет'],
+  folderId: ['Папка', 'без папки'],
+  parentId: ['Папка', 'без папки'],
+  coverCardId: ['Обложка', 'нет'],
+  'sections.title': ['Название раздела', ''],
+  'sections.description': ['Описание раздела', 'нет'],
+}
+
+/** What differs between the versions of a folder, deck or route, and how it is on each side if that can be told. */
+export function disputes({ kind, title, parts }: DisputedVersion) {
+  const structure = parts.filter(({ field }) => !Object.hasOwn(fields, field))
+  const told = parts.flatMap(({ field, local, server }) => {
+    const [name, nothing] = fields[field] ?? []
+    const text = (value: unknown) => (typeof value === 'string' && value ? `«${value}»` : nothing)
+    return name ? [{ name, local: text(local), server: text(server) }] : []
+  })
+  return {
+    title: `${kinds[kind]} «${title}»`,
+    parts: structure.length ? [...told, { name: 'Порядок изучения', local: undefined, server: undefined }] : told,
+  }
+}
 
 const editableFields: Record<string, string> = {
   title: 'Укажите название от 2 до 160 символов.',

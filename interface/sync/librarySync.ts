@@ -13,7 +13,7 @@ import { useUiStore } from '@/shared/ui'
 import { SyncExchange } from './exchange'
 import { fetchImage } from './images'
 import type { Inventory } from './inventory'
-import type { Problem, SyncDetails } from './issues'
+import type { DisputedVersion, Problem, SyncDetails } from './issues'
 import { LearningImport } from './learningImport'
 import type { AssetReference, Send, SyncState, SyncStatus } from '@/native/requests'
 import { SyncRunner, type SyncPhase } from './runner'
@@ -21,7 +21,7 @@ import { ServerGate } from './serverGate'
 import { stageFailure } from './stageTexts'
 
 const workingPhases: SyncPhase[] = ['changes', 'catalog', 'downloads', 'learning']
-const noDetails = (): SyncDetails => ({ cards: [], failures: [], learningResultsOnDevice: false })
+const noDetails = (): SyncDetails => ({ cards: [], versions: [], failures: [], learningResultsOnDevice: false })
 
 interface State {
   phase: SyncPhase
@@ -247,6 +247,21 @@ export class LibrarySync implements LibraryWork {
     } finally {
       if (load === this.newestDetails) state.detailsLoading = false
     }
+  }
+
+  /** Settles what two devices changed differently; the rest of both versions stays. */
+  async choose(version: DisputedVersion, choice: 'local' | 'server') {
+    try {
+      await this.local({
+        ...{ type: 'resolve', operation: version.operationId, choice, copy_id: null },
+        ...{ expected_revision: version.serverRevision, expected_local_sequence: version.localSequence },
+      })
+      this.library.reads.invalidate()
+    } catch (error) {
+      useUiStore().showToast(errorText(error), 'error')
+    }
+    await this.loadDetails()
+    this.run()
   }
 
   /* ---- */

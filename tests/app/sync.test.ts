@@ -157,6 +157,26 @@ test('of a card that two devices changed, the learner chooses a version', async 
   expect(held(train).join()).toContain('Париж из дома')
 })
 
+test('of a deck that two devices renamed, the learner chooses the name and keeps all else', async () => {
+  const home = await startDevice()
+  await makeDeck(home, 2)
+  await mutate(home, { kind: 'folder', action: 'create', id: folderId, title: 'География', parentId: null })
+  await signIn(home)
+  await synchronise(home)
+  const deck = { deckKind: 'deck', title: 'Столицы мира', description: 'Из поезда', folderId: null }
+  await server.do.change!(account, 'deck', deckId, 'update', deck)
+  await mutate(home, { kind: 'deck', action: 'update', id: deckId, title: 'Столицы', description: null, folderId })
+
+  await synchronise(home, 'Есть конфликты синхронизации')
+  await home.click('text=Подробнее о синхронизации')
+  await home.find('text=Название: здесь «Столицы», на сервере «Столицы мира»')
+  await home.click('text=Сохранить мою версию')
+  await home.find('text=Нет проблем синхронизации')
+  const kept = { title: 'Столицы', description: 'Из поезда', folderId }
+  const sent = () => server.do.state!(account).entities.find(({ id }: { id: string }) => id === deckId).data
+  await expect.poll(sent).toMatchObject(kept)
+})
+
 test('an open card follows other devices, but for what is unsaved in it', async () => {
   const home = await startDevice()
   await makeDeck(home, 1)

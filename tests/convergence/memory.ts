@@ -13,7 +13,7 @@ export interface Entity {
 interface Part {
   value: string
   /** Another entity that it names: with that it goes, too. */
-  names?: string
+  names?: string | null
   /** Whether a copy of the card may hold it instead. */
   copied?: boolean
 }
@@ -51,21 +51,18 @@ const describe: Record<string, (entity: Entity, add: (slot: string, part: Part) 
     for (const field of ['description', 'assignment']) add(field, { value: bundle[field] ?? '', copied })
     add('tags', { value: [...bundle.meta.tags].sort().join() })
     for (const node of bundle.document.nodes) add(`block ${node.id}`, { value: nodeText(node), copied })
-    for (const { prompt } of [...bundle.recallItems, ...bundle.quizzes]) {
-      add(`question ${prompt}`, { value: prompt, copied })
+    for (const { prompt, isActive } of [...bundle.recallItems, ...bundle.quizzes]) {
+      if (isActive !== false) add(`question ${prompt}`, { value: prompt, copied })
     }
   },
   route({ data }, add) {
     add('title', { value: data.title })
     add('quizzes', { value: data.quizPolicy })
-    const items = (list: any[], section: string) => {
-      for (const { id, cardId } of list) add(`item ${id}`, { value: `${cardId} in ${section}`, names: cardId })
+    const sections = data.sections ?? []
+    for (const { id, title } of sections) add(`section ${id}`, { value: title })
+    for (const { cardId } of [...sections.flatMap(({ items }: any) => items), ...(data.unsectionedItems ?? [])]) {
+      add(`card ${cardId}`, { value: 'listed', names: cardId })
     }
-    for (const { id, title, items: list } of data.sections ?? []) {
-      add(`section ${id}`, { value: title })
-      items(list, id)
-    }
-    items(data.unsectionedItems ?? [], 'none')
   },
 }
 
@@ -89,8 +86,8 @@ async function held(device: LocalDevice): Promise<Entity[]> {
   return rows.map(([kind, id, deckId, data]) => ({ kind, id, deckId, data }))
 }
 
-/** Not kept yet: what two devices change of a folder, deck or route, and what is edited while it is deleted elsewhere. */
-const notKept = (slot: string, there: Set<string>) => !slot.startsWith('card ') || !there.has(slot.split(' ')[1]!)
+/** Not kept yet: what is edited while it is deleted elsewhere. */
+const notKept = (slot: string, there: Set<string>) => !there.has(slot.split(' ')[1]!)
 
 /** Refusals of learning after which it can't go on: its material or its run is another one by now. */
 const overtaken = new Set([
@@ -206,13 +203,18 @@ export class Memory implements Witness {
     const copies = new Set([...now.values()].filter(({ copied }) => copied).map(({ value }) => value))
     // It had reached everybody before its deck or card was deleted.
     const buried = partsOf(entities.filter(({ action, data }) => action === 'deleted' && data))
+    // Two devices may have moved two folders into each other: then the later move goes to the root.
+    const isInside = (id: string | undefined, folder: string): boolean =>
+      id === folder || (id !== undefined && isInside(now.get(`folder ${id} folder`)?.value, folder))
     const lost = learning ? this.missingLearning(there, learning) : []
     for (const [slot, values] of this.written) {
       if (notKept(slot, there)) continue
       const kept = now.get(slot)
       for (const { value, names, copied, gone, at } of values.values()) {
         if (gone || kept?.value === value || buried.get(slot)?.value === value) continue
-        if ((names && !there.has(names)) || (copied && copies.has(value))) continue
+        // Nothing named: what was named may have been deleted.
+        if (names === null || (names && !there.has(names)) || (copied && copies.has(value))) continue
+        if (slot.startsWith('folder ') && names && isInside(names, slot.split(' ')[1]!)) continue
         // Of a card's field that two devices changed, the version that surely is the later one stays.
         if (slot.startsWith('card ') && kept && (values.get(kept.value)?.at ?? 0) > at) continue
         lost.push(`${slot} was ${value}, and is ${kept?.value}`)

@@ -113,8 +113,9 @@ Result<Json> conflict_item(sql::Connection& connection, std::int64_t scope, Refu
     }
     const bool open = row.receipt["status"].text() == "conflict" && row.server["action"].text() == "upsert";
     TRY_LET(const bool copy, can_copy(connection, scope, row));
-    const Choices choices{
-        .local = open && row.local["action"].text() != "create", .server = !row.server.is_null(), .both = open && copy};
+    const Choices choices{.local = open && (row.kind != "card" || row.local["action"].text() != "create"),
+                          .server = !row.server.is_null(),
+                          .both = open && copy};
     return item(row, row.base, row.local, row.server, choices);
 }
 

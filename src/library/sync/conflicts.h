@@ -24,7 +24,7 @@ enum class Listed { All, WithoutCards };
 // The cards that the user can open to settle them, each with the parts that differ.
 [[nodiscard]] Result<Json> card_conflicts(sql::Connection& connection, std::int64_t scope);
 
-// Everything that holds the exchange up: {"cards", "failures", "learningResultsOnDevice"}.
+// Everything that holds the exchange up: {"cards", "versions", "failures", "learningResultsOnDevice"}.
 [[nodiscard]] Result<Json> sync_details(sql::Connection& connection, std::int64_t scope);
 
 }  // namespace library::sync

@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "library/sync/conflicts.h"
+#include "library/sync/entity_merge.h"
 #include "library/sync/records.h"
 #include "library/sync/route_edits.h"
 
@@ -47,12 +48,49 @@ Json failure_entry(const Failure& row) {
         {"installedDeckId", row.receipt["installedDeck"]["id"]}};
 }
 
+// A folder or card by its title.
+Result<Json> shown(sql::Connection& connection, std::int64_t scope, std::string_view field, const Json& value) {
+    const bool folder = field == "folderId" || field == "parentId";
+    if (!value.is_string() || (!folder && field != "coverCardId")) return value;
+    TRY_LET(const auto title, connection.first_text(folder ? "SELECT title FROM local_folders WHERE scope=? AND id=?"
+                                                           : "SELECT title FROM local_cards WHERE scope=? AND id=?",
+                                                    scope, value.text()));
+    return Json(title);
+}
+
+// Folders, decks and routes of which two devices changed the same, with what the user chooses between.
+Result<Json> disputed_versions(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(const auto items, conflicts(connection, scope, {}, Listed::WithoutCards));
+    Json versions = Json::array();
+    for (const Json& item : items) {
+        if (!entity_merge::applies(item)) continue;
+        TRY_LET(Json::Array parts, entity_merge::disputed(connection, scope, item));
+        for (Json& part : parts) {
+            for (const char* side : {"local", "server"}) {
+                TRY_LET(Json value, shown(connection, scope, part["field"].text(), part[side]));
+                part.set(side, std::move(value));
+            }
+        }
+        versions.push_back({{"operationId", item["operationId"]},
+                            {"kind", item["kind"]},
+                            {"id", item["id"]},
+                            {"title", first_text({&item["local"]["title"], &item["local"]["structure"]["title"],
+                                                  &item["server"]["data"]["title"]})},
+                            {"serverRevision", item["server"]["revision"]},
+                            {"localSequence", item["localSequence"]},
+                            {"parts", std::move(parts)}});
+    }
+    return versions;
+}
+
 }  // namespace
 
 Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(Json cards, card_conflicts(connection, scope));
     std::set<std::string_view> listed;
     for (const Json& card : *cards.items()) listed.insert(card["id"].text());
+    TRY_LET(Json versions, disputed_versions(connection, scope));
+    for (const Json& version : *versions.items()) listed.insert(version["id"].text());
 
 #define CARRIED_OVER "(o.action='import' AND o.entity_kind IN ('study_run','test_session','review_event','study_open'))"
     TRY_LET(
@@ -97,14 +135,16 @@ Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
             learning_results = true;
             continue;
         }
-        if (failure.kind == "card" && failure.receipt["status"].text() == "conflict" && listed.contains(failure.id)) {
-            continue;  // told of under "cards"
+        if (failure.receipt["status"].text() == "conflict" && listed.contains(failure.id)) {
+            continue;  // told of already
         }
         if (!seen.emplace(failure.kind, failure.id).second) continue;  // only its newest
         failures.push_back(failure_entry(failure));
     }
-    return Json{
-        {"cards", std::move(cards)}, {"failures", std::move(failures)}, {"learningResultsOnDevice", learning_results}};
+    return Json{{"cards", std::move(cards)},
+                {"versions", std::move(versions)},
+                {"failures", std::move(failures)},
+                {"learningResultsOnDevice", learning_results}};
 }
 
 }  // namespace library::sync

@@ -5,7 +5,9 @@
 #include "library/sync/assets.h"
 #include "library/sync/card_merge.h"
 #include "library/sync/conflicts.h"
+#include "library/sync/entity_merge.h"
 #include "library/sync/envelopes.h"
+#include "library/sync/records.h"
 #include "library/sync/resolution_rows.h"
 #include "library/sync/resolve.h"
 #include "library/sync/route_edits.h"
@@ -49,7 +51,8 @@ Result<bool> repair_route(sql::Transaction& transaction, std::int64_t scope, con
 }
 
 // The server began anew and no longer knows the operation, and its whole library doesn't show it either. So it goes
-// again, made on the same version as before: the server tells whether anything else has changed since.
+// again, made on the same version as before: the server tells whether anything else has changed since. Later work on
+// the entity follows it, for the newest operation holds the newest version.
 Result<bool> send_again(sql::Transaction& transaction, std::int64_t scope, const Json& item, const Row& row) {
     const std::string_view kind = item["kind"].text();
     if (item["reason"].text() != "operation_window_expired") return false;
@@ -57,15 +60,28 @@ Result<bool> send_again(sql::Transaction& transaction, std::int64_t scope, const
                                                             " AND last_sync_problem='snapshot_outcome_unknown'",
                                                             row.sequence));
     if (!examined) return false;
-    TRY(retire(transaction, {row.sequence}));
-    TRY_LET(const std::int64_t sequence,
-            enqueue_resolution(transaction, scope, kind, item["id"].text(), row.payload, {}));
-    TRY(transaction->run("UPDATE local_outbox AS o SET action=old.action,server_base_json=old.server_base_json,"
-                         "server_base_revision=json_extract(CAST(old.frozen_envelope AS TEXT),'$.baseRevision')"
-                         " FROM local_outbox old WHERE o.sequence=? AND old.sequence=?",
-                         sequence, row.sequence));
-    TRY(inherit_dependencies(transaction, sequence, {row.sequence}, {row.sequence}));
-    TRY(replace_work(transaction, {row.sequence}, sequence));
+    std::vector<QueuedWork> work{{row.sequence, row.payload}};
+    if (kind != "review_event") {  // every rating stands for itself
+        TRY_LET(work, unsettled_work(transaction.connection(), scope, kind, item["id"].text()));
+        std::erase_if(work, [&](const QueuedWork& each) { return each.sequence < row.sequence; });
+    }
+    const std::vector<std::int64_t> retired = sequences(work);
+    TRY(retire(transaction, retired));
+    std::optional<std::int64_t> last;
+    for (const QueuedWork& each : work) {
+        TRY_LET(const std::int64_t sequence,
+                enqueue_resolution(transaction, scope, kind, item["id"].text(), each.payload, {}));
+        TRY(transaction->run(
+            "UPDATE local_outbox AS o SET action=old.action,server_base_json=old.server_base_json,"
+            "server_base_revision=coalesce("
+            "json_extract(CAST(old.frozen_envelope AS TEXT),'$.baseRevision'),old.server_base_revision)"
+            " FROM local_outbox old WHERE o.sequence=? AND old.sequence=?",
+            sequence, each.sequence));
+        if (last) TRY(transaction->run("INSERT INTO local_outbox_dependencies VALUES (?,?)", sequence, *last));
+        TRY(inherit_dependencies(transaction, sequence, {each.sequence}, retired));
+        TRY(replace_work(transaction, {each.sequence}, sequence));
+        last = sequence;
+    }
     return true;
 }
 
@@ -92,6 +108,21 @@ Result<bool> left_to_the_user(sql::Connection& connection, std::int64_t scope, c
     return here.has_value();
 }
 
+// The server has the entity, so work on others needn't wait until the user has chosen its version.
+Result<bool> release_others(sql::Transaction& transaction, std::int64_t scope, const Json& item) {
+    TRY_LET(const std::int64_t released,
+            transaction->run("WITH undecided AS (SELECT sequence FROM local_outbox WHERE scope=?1 AND entity_kind=?2"
+                             " AND entity_id=?3 AND " UNSETTLED(
+                                 "") ")"
+                                     " DELETE FROM local_outbox_dependencies AS d WHERE (d.depends_on IN undecided"
+                                     " OR d.depends_on IN (SELECT retired_sequence FROM local_sync_replacements"
+                                     " WHERE replacement_sequence IN undecided))"
+                                     " AND EXISTS(SELECT 1 FROM local_outbox o WHERE o.sequence=d.sequence"
+                                     " AND o.sync_retired=0 AND (o.entity_kind!=?2 OR o.entity_id!=?3))",
+                             scope, item["kind"].text(), item["id"].text()));
+    return released > 0;
+}
+
 Result<Settled> settle_conflicts(sql::Transaction& transaction, std::int64_t scope) {
     sql::Connection& connection = transaction.connection();
     TRY_LET(const auto items, conflicts(connection, scope));
@@ -111,6 +142,12 @@ Result<Settled> settle_conflicts(sql::Transaction& transaction, std::int64_t sco
             continue;
         }
         if (row->receipt["status"].text() != "conflict" || item["canKeepServer"] != Json(true)) continue;
+        if (entity_merge::applies(item)) {
+            TRY_LET(const bool merged, entity_merge::settle(transaction, scope, item, entity_merge::Prefer::Neither));
+            TRY_LET(const bool released, merged ? Result<bool>(true) : release_others(transaction, scope, item));
+            settled.changed = settled.changed || released;
+            continue;
+        }
         TRY_LET(const bool left, left_to_the_user(connection, scope, item));
         if (left) continue;
         TRY(settle(transaction, scope, item, "server"));

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "library/quota.h"
 #include "library/sync/conflicts.h"
+#include "library/sync/entity_merge.h"
 #include "library/sync/records.h"
 #include "library/sync/resolution_rows.h"
 #include "library/sync/server_versions.h"
@@ -40,35 +41,17 @@ Result<bool> allowed(sql::Transaction& transaction, std::int64_t scope, const Js
     return refused == 0;
 }
 
-// Sends the newest version again, on top of the server's. A deck's title and a selection's cards are edited apart: the
-// newest of each goes.
+// Sends the newest version again, on top of the server's.
 Result<void> keep_local(sql::Transaction& transaction, std::int64_t scope, const Json& item,
                         const std::vector<QueuedWork>& work) {
     const auto server_revision = item["server"]["revision"].integer();
     if (!server_revision) return std::unexpected(LibraryError::Storage);
     if (work.empty()) return std::unexpected(LibraryError::Missing);
-    std::vector<const QueuedWork*> again{&work.back()};
-    const std::string_view action = work.back().payload["action"].text();
-    if (item["kind"].text() == "deck" && (action == "update" || action == "membership")) {
-        const std::string_view other = action == "update" ? "membership" : "update";
-        const auto found = std::find_if(work.rbegin() + 1, work.rend(), [&](const QueuedWork& operation) {
-            return operation.payload["action"].text() == other;
-        });
-        if (found != work.rend()) again.insert(again.begin(), &*found);
-    }
-
     const std::vector<std::int64_t> retired = sequences(work);
-    std::optional<std::int64_t> last;
-    for (const QueuedWork* operation : again) {
-        TRY_LET(const std::int64_t sequence,
-                enqueue_resolution(transaction, scope, item["kind"].text(), item["id"].text(),
-                                   operation == &work.back() ? payload_for_all(work) : operation->payload,
-                                   last ? std::nullopt : server_revision));
-        if (last) TRY(transaction->run("INSERT INTO local_outbox_dependencies VALUES (?,?)", sequence, *last));
-        TRY(inherit_dependencies(transaction, sequence, {operation->sequence}, retired));
-        last = sequence;
-    }
-    return replace_work(transaction, retired, *last);
+    TRY_LET(const std::int64_t sequence, enqueue_resolution(transaction, scope, item["kind"].text(), item["id"].text(),
+                                                            payload_for_all(work), server_revision));
+    TRY(inherit_dependencies(transaction, sequence, {work.back().sequence}, retired));
+    return replace_work(transaction, retired, sequence);
 }
 
 // A question of the copy is another question.
@@ -180,6 +163,12 @@ Result<void> settle(sql::Transaction& transaction, std::int64_t scope, const Jso
     if (kind == "review_event") {
         TRY(transaction->run("UPDATE local_outbox SET sync_retired=1 WHERE scope=? AND operation_id=?", scope,
                              item["operationId"].text()));
+        return raise_workspace_revision(transaction.connection(), scope);
+    }
+
+    if (entity_merge::applies(item)) {
+        TRY(entity_merge::settle(transaction, scope, item,
+                                 choice == "local" ? entity_merge::Prefer::Local : entity_merge::Prefer::Server));
         return raise_workspace_revision(transaction.connection(), scope);
     }
 
