@@ -1,4 +1,4 @@
-import createPurifier from 'dompurify'
+import createPurifier, { type DOMPurify } from 'dompurify'
 import { canonicalEditorColors } from './palette'
 import { currentColorToken, nearestCanonicalColor, parseColor } from './tokens'
 
@@ -28,19 +28,24 @@ const blank = /^[\s\u00a0\u200b\ufeff]*$/
  * Foreign markup can hide an element's own properties: a field named "childNodes" stands in for those of its form. So all
  * of it passes a filter made for that first, and the code here and elsewhere only ever meets elements that keep their word.
  */
-const purifier = createPurifier(window)
-purifier.setConfig({
-  // Besides what texts may hold: what pasted pages are laid out with, which tells where their lines end.
-  ALLOWED_TAGS: [...allowedElements, ...blockElements, ...layoutElements].filter((name) => name !== 'form'),
-  ALLOWED_ATTR: ['class', 'style', 'color', 'size', 'href', 'colspan', 'rowspan', 'contenteditable'],
-  ALLOW_ARIA_ATTR: false,
-  FORBID_CONTENTS: [...droppedWithContent, 'title', 'noscript', 'noembed', 'noframes', 'iframe', 'xmp'],
-  RETURN_DOM_FRAGMENT: true,
-})
+let madePurifier: DOMPurify | undefined
+function purifier(): DOMPurify {
+  if (madePurifier) return madePurifier
+  madePurifier = createPurifier(window)
+  madePurifier.setConfig({
+    // Besides what texts may hold: what pasted pages are laid out with, which tells where their lines end.
+    ALLOWED_TAGS: [...allowedElements, ...blockElements, ...layoutElements].filter((name) => name !== 'form'),
+    ALLOWED_ATTR: ['class', 'style', 'color', 'size', 'href', 'colspan', 'rowspan', 'contenteditable'],
+    ALLOW_ARIA_ATTR: false,
+    FORBID_CONTENTS: [...droppedWithContent, 'title', 'noscript', 'noembed', 'noframes', 'iframe', 'xmp'],
+    RETURN_DOM_FRAGMENT: true,
+  })
+  return madePurifier
+}
 
 /** Parses into a document that runs nothing and loads nothing, and keeps only what is harmless. */
 export function parseFragment(html: string): DocumentFragment {
-  return html.includes('<') ? (purifier.sanitize(html) as unknown as DocumentFragment) : parseAsItIs(html)
+  return html.includes('<') ? (purifier().sanitize(html) as unknown as DocumentFragment) : parseAsItIs(html)
 }
 
 function parseAsItIs(html: string): DocumentFragment {
