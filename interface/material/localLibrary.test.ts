@@ -159,6 +159,20 @@ test('takes back nothing that another device did since a dialog was opened', asy
   ])
 })
 
+test('lets screens read the library while a synchronisation keeps changing it', async () => {
+  library.decks = [deck('a')]
+  const adapter = open({
+    send: async (_, command) => {
+      const read = await answer(command)
+      if (command.type === 'snapshot' && sent.length < 5) adapter.outdate()
+      return read
+    },
+  })
+  await adapter.reads.materials({})
+  await adapter.reads.sources()
+  expect(sent.map(({ type }) => type)).toEqual(['snapshot'])
+})
+
 test('leaves a deck in its folder when only its texts change', async () => {
   library.decks = [deck('a', { folderId: 'f' })]
   await open().edits.updateDeck('a', { title: 'Новое', description: null })

@@ -58,6 +58,8 @@ export class LocalLibraryAdapter {
   private folderKey = ''
 
   private readonly snapshots: KeyedReadCache<LibraryIndex>
+  /** Synchronisation has changed the library since it was read. */
+  private readonly outdated = { snapshot: false, cards: false }
   private readonly viewCards = new KeyedReadCache<CardSnapshot>({ freshMs: Infinity, limit: KEPT_CARDS })
   private readonly pictures: LibraryPictures
   private readonly defaultRoutes = new WeakMap<LibraryIndex, Map<string, Promise<RouteRecord | null>>>()
@@ -99,9 +101,15 @@ export class LocalLibraryAdapter {
       getViewCard: (id, cardId) => this.forProgram(id).getViewCard(cardId),
     }
     this.edits = new LibraryEdits({
-      index: () => this.index(),
-      getDeck: (id) => this.getDeck(id),
-      getDeckStudy: (id) => this.getDeckStudy(id, { structureOnly: true }),
+      index: () => this.newestIndex(),
+      getDeck: async (id) => {
+        await this.newestIndex()
+        return this.getDeck(id)
+      },
+      getDeckStudy: async (id) => {
+        await this.newestIndex()
+        return this.getDeckStudy(id, { structureOnly: true })
+      },
       mutate: async (change, operation) => void (await this.mutate(change, operation)),
     })
     this.editor = createEditorGateway({
@@ -112,7 +120,7 @@ export class LocalLibraryAdapter {
       foreignRevision: () => this.foreignNow.value,
       send: (command) => this.send(command),
       mutate: (change, operation, derive) => this.mutate(change, operation, derive),
-      index: () => this.index(),
+      index: () => this.newestIndex(),
       thumbnails: (kind, ids) => this.pictures.read(kind, ids),
       invalidate: () => this.invalidate(),
     })
@@ -212,6 +220,7 @@ export class LocalLibraryAdapter {
 
   /** Kept until the material changes, so that a screen can read the next card before it is wanted. */
   getViewCard(id: string): Promise<CardSnapshot> {
+    if (this.outdated.cards) this.forgetCards()
     return this.viewCards.read(id, () => this.editor.getCard(id))
   }
 
@@ -436,13 +445,28 @@ export class LocalLibraryAdapter {
     this.foldersNow.value = folderTree(folders, counts)
   }
 
+  private forgetSnapshot() {
+    this.outdated.snapshot = false
+    this.snapshots.invalidate()
+  }
+
+  private forgetCards() {
+    this.outdated.cards = false
+    this.viewCards.invalidate()
+  }
+
+  /** What an edit starts from: made from older knowledge, it would take back what other devices did. */
+  private newestIndex() {
+    if (this.outdated.snapshot) this.forgetSnapshot()
+    return this.index()
+  }
+
   /**
-   * Synchronisation is changing the library: the next to read it gets it as it is now. An edit made from older knowledge
-   * would take back what other devices did. The screens are told at the end.
+   * Synchronisation is changing the library, many times a second: only edits and opened cards are read anew meanwhile.
+   * The screens are told at the end.
    */
   outdate() {
-    this.viewCards.invalidate()
-    this.snapshots.invalidate()
+    this.outdated.snapshot = this.outdated.cards = true
     for (const adapter of this.programAdapters.values()) adapter.outdate()
   }
 
@@ -453,8 +477,8 @@ export class LocalLibraryAdapter {
   }
 
   private invalidate(change?: LibraryChange, origin?: LocalLibraryAdapter) {
-    if (change?.type !== 'learning') this.viewCards.invalidate()
-    if (change?.type !== 'thumbnails' && change?.type !== 'learning') this.snapshots.invalidate()
+    if (change?.type !== 'learning') this.forgetCards()
+    if (change?.type !== 'thumbnails' && change?.type !== 'learning') this.forgetSnapshot()
     const revision = this.revisionNow.value + 1
     this.changeNow.value = change && { ...change, revision }
     this.revisionNow.value = revision

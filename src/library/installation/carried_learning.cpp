@@ -117,8 +117,17 @@ Result<Openings> enqueue_openings(sql::Transaction& transaction, std::int64_t fr
         const bool mapped = known_from && valid_id(item) && valid_id(card);
         queue::Operation operation = import_operation("study_open", item, opening);
         if (known_from) operation.after = {*known_from};
+        const bool awaited = mapped && !first.contains(card);
+        if (awaited) {
+            // The ratings of the card's questions need its newest edit, and wait for this opening only.
+            TRY_LET(const auto save, connection.first_integer("SELECT max(sequence) FROM local_outbox WHERE scope=? "
+                                                              "AND entity_kind='card' AND entity_id=? "
+                                                              "AND action!='delete' AND sync_retired=0",
+                                                              from, card));
+            if (save) operation.after.push_back(*save);
+        }
         TRY_LET(const std::int64_t sequence, insert(transaction, to, std::move(operation), mapped));
-        if (mapped) first.try_emplace(card, sequence);
+        if (awaited) first.emplace(card, sequence);
     }
     return first;
 }
@@ -156,57 +165,58 @@ Result<Questions> read_questions(sql::Connection& connection, std::int64_t scope
     return questions;
 }
 
+// The ratings themselves move into the account's queue, behind the openings that they wait for: a hundred thousand new
+// rows, and as many deleted ones, would take twice as long.
 Result<void> enqueue_reviews(sql::Transaction& transaction, std::int64_t from, std::int64_t to,
                              const Openings& openings) {
     sql::Connection& connection = transaction.connection();
     TRY_LET(const Questions questions, read_questions(connection, from));
-    // Row by row: all of them at once would take hundreds of megabytes. What is added belongs to another scope.
-    TRY_LET(auto row, connection.query("SELECT operation_id,entity_id,payload,receipt,request_hash FROM local_outbox "
+#define RATINGS "(SELECT sequence FROM local_outbox WHERE scope=? AND entity_kind='review_event' AND action='import')"
+    TRY(connection.run("DELETE FROM local_outbox_dependencies WHERE sequence IN " RATINGS, from));
+    TRY(connection.run("DELETE FROM local_outbox_dependencies WHERE depends_on IN " RATINGS, from));
+#undef RATINGS
+    TRY_LET(const auto newest, connection.first_integer("SELECT seq FROM sqlite_sequence WHERE name='local_outbox'"));
+    std::int64_t sequence = newest.value_or(0);
+    // Row by row: all of them at once would take hundreds of megabytes. Whatever was moved belongs to another scope.
+    TRY_LET(auto row, connection.query("SELECT sequence,entity_id,payload FROM local_outbox "
                                        "WHERE scope=? AND entity_kind='review_event' AND action='import' "
                                        "ORDER BY sequence",
                                        from));
     while (true) {
         TRY_LET(const bool found, row.step());
-        if (!found) return {};
-        queue::Operation operation{.id = {},
-                                   .entity_kind = "review_event",
-                                   .entity_id = {},
-                                   .action = {},
-                                   .request_hash = {},
-                                   .payload = {},
-                                   .receipt = {},
-                                   .server_revision = {},
-                                   .after = {}};
-        TRY_LET(operation.id, row.text(0));
-        TRY_LET(operation.entity_id, row.text(1));
-        TRY_LET(const std::string written, row.text(2));
-        TRY_LET(std::string receipt, row.text(3));
-        TRY_LET(operation.request_hash, row.text(4));
-        operation.receipt = Json::verbatim(std::move(receipt));
-
+        if (!found) break;
+        TRY_LET(const std::int64_t former, row.integer(0));
+        TRY_LET(const std::string item, row.text(1));
+        TRY_LET(const std::string_view written, row.view(2));
         TRY_LET(Json payload, Json::parse(written));
         const Json source = payload["sourceDeckId"];
         payload.set("_fromDeckId", payload["deckId"]);
         payload.set("deckId", source);
-        bool mapped = false;
-        const auto question = questions.find(question_key(source.text(), operation.entity_id));
+        const Question* asked = nullptr;
+        const auto question = questions.find(question_key(source.text(), item));
         if (question != questions.end() && question->second) {
-            const Question& asked = *question->second;
-            payload.set("_question", Json{{"cardId", asked.card}, {"clientKey", asked.client_key}});
-            if (const auto opened = openings.find(asked.card); opened != openings.end()) {
-                mapped = true;
-                operation.after = {asked.card_save, opened->second};
-            }
+            asked = &*question->second;
+            payload.set("_question", Json{{"cardId", asked->card}, {"clientKey", asked->client_key}});
         }
-        operation.payload = payload.dump();
-        TRY(insert(transaction, to, std::move(operation), mapped));
+        TRY(connection.run("UPDATE local_outbox SET sequence=?,scope=?,payload=? WHERE sequence=?", ++sequence, to,
+                           payload.dump(), former));
+        const auto opened = asked ? openings.find(asked->card) : openings.end();
+        if (opened == openings.end()) {
+            TRY(reject_unmapped(transaction, sequence));
+            continue;
+        }
+        TRY(connection.run("INSERT INTO local_outbox_dependencies(sequence,depends_on) VALUES (?,?)", sequence,
+                           opened->second));
     }
+    TRY(connection.run("UPDATE sqlite_sequence SET seq=? WHERE name='local_outbox'", sequence));
+    return {};
 }
 
+// The plus keeps SQLite from reading the whole queue for its order instead of finding the work's own operations.
 #define COMMANDS                                                                                                       \
     "(SELECT json_group_array(json_object('id',operation_id,'action',action,'payload',json(payload))) FROM ("          \
     "SELECT operation_id,action,payload FROM local_outbox o WHERE o.scope=w.scope "                                    \
-    "AND o.entity_kind IN ('study_run','test_session') AND o.entity_id=w.id ORDER BY o.sequence))"
+    "AND o.entity_kind IN ('study_run','test_session') AND o.entity_id=w.id ORDER BY +o.sequence))"
 
 Result<void> archive_tests(sql::Connection& connection, std::int64_t from, std::int64_t to) {
     TRY(connection.run("INSERT INTO local_installation_test_history(scope,id,deck_id,route_id,test,commands) "
@@ -226,9 +236,9 @@ Result<void> archive_runs(sql::Connection& connection, std::int64_t from, std::i
                        "SELECT ?2,w.id,w.deck_id,w.route_id,w.run," COMMANDS
                        " FROM local_learning_study_work w WHERE w.scope=?1 AND w.deck_id!=?3",
                        from, to, INSTALLER_DECK_ID));
-    TRY(connection.run("DELETE FROM local_outbox WHERE scope=?1 AND ((entity_kind='review_event' AND action='import') "
-                       "OR (entity_kind='study_run' AND EXISTS(SELECT 1 FROM local_installation_study_history w "
-                       "WHERE w.scope=?2 AND w.id=local_outbox.entity_id)))",
+    TRY(connection.run("DELETE FROM local_outbox WHERE scope=?1 AND entity_kind='study_run' AND EXISTS("
+                       "SELECT 1 FROM local_installation_study_history w "
+                       "WHERE w.scope=?2 AND w.id=local_outbox.entity_id)",
                        from, to));
     TRY(connection.run("DELETE FROM local_learning_study_work WHERE scope=? AND deck_id!=?", from, INSTALLER_DECK_ID));
     return {};

@@ -91,6 +91,7 @@ Result<void> bind_materials(sql::Transaction& transaction, const std::string& in
     sql::Connection& connection = transaction.connection();
     // Until the commit, references point from one workspace to another.
     TRY(connection.run("PRAGMA defer_foreign_keys=1"));
+    TRY(connection.run("PRAGMA cache_size=-131072"));
     TRY_LET(const std::int64_t to, ensure_workspace(connection, user_id, workspace_id));
     TRY_LET(const auto from,
             connection.first_integer("SELECT id FROM local_workspaces WHERE user_id=? AND workspace_id=?",

@@ -20,7 +20,6 @@ struct Failure {
     std::optional<std::string> title;
     std::optional<std::int64_t> base_revision;
     std::optional<std::int64_t> server_revision;
-    bool carried_over = false;  // learning from before the sign-in
     std::optional<std::string> problem;
 };
 
@@ -93,23 +92,30 @@ Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
     for (const Json& version : *versions.items()) listed.insert(version["id"].text());
 
 #define CARRIED_OVER "(o.action='import' AND o.entity_kind IN ('study_run','test_session','review_event','study_open'))"
+    // CROSS JOIN keeps the order: the planner would look through all of the queue for each refused row.
     TRY_LET(
-        const auto refused,
-        connection.rows<Failure>(
+        const auto learning_results,
+        connection.first_integer(
             "WITH RECURSIVE blocked(sequence) AS ("
             "SELECT sequence FROM local_outbox WHERE scope=?1 AND sync_retired=0"
             " AND (json_extract(sync_receipt,'$.status') IN ('conflict','rejected') OR (sync_receipt IS NULL"
             " AND last_sync_problem IN ('limit_reached','capability_or_quota','entitlement_denied','access_blocked')))"
             " UNION SELECT child.sequence FROM blocked b"
-            " JOIN local_outbox_dependencies d ON d.depends_on=b.sequence"
-            " JOIN local_outbox child ON child.sequence=d.sequence"
+            " CROSS JOIN local_outbox_dependencies d ON d.depends_on=b.sequence"
+            " CROSS JOIN local_outbox child ON child.sequence=d.sequence"
             " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL"
             " UNION SELECT child.sequence FROM blocked b"
-            " JOIN local_sync_replacements r ON r.replacement_sequence=b.sequence"
-            " JOIN local_outbox_dependencies d ON d.depends_on=r.retired_sequence"
-            " JOIN local_outbox child ON child.sequence=d.sequence"
+            " CROSS JOIN local_sync_replacements r ON r.replacement_sequence=b.sequence"
+            " CROSS JOIN local_outbox_dependencies d ON d.depends_on=r.retired_sequence"
+            " CROSS JOIN local_outbox child ON child.sequence=d.sequence"
             " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL)"
-            " SELECT o.operation_id,o.entity_kind,o.entity_id,o.action,o.payload,o.sync_receipt,"
+            " SELECT EXISTS(SELECT 1 FROM blocked b CROSS JOIN local_outbox o ON o.sequence=b.sequence WHERE " CARRIED_OVER
+            ")",
+            scope));
+    TRY_LET(
+        const auto refused,
+        connection.rows<Failure>(
+            "SELECT o.operation_id,o.entity_kind,o.entity_id,o.action,o.payload,o.sync_receipt,"
             "CASE o.entity_kind WHEN 'card' THEN (SELECT title FROM local_cards e WHERE e.scope=o.scope AND e.id=o.entity_id)"
             " WHEN 'deck' THEN (SELECT title FROM local_decks e WHERE e.scope=o.scope AND e.id=o.entity_id)"
             " WHEN 'folder' THEN (SELECT title FROM local_folders e WHERE e.scope=o.scope AND e.id=o.entity_id)"
@@ -118,23 +124,17 @@ Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
             "o.server_base_revision,"
             "(SELECT json_extract(s.canonical_json,'$.revision') FROM local_server_shadows s WHERE s.scope=o.scope"
             " AND s.entity_kind=o.entity_kind AND s.entity_id=o.entity_id"
-            " AND json_extract(s.canonical_json,'$.action')='upsert')," CARRIED_OVER ",o.last_sync_problem"
-            " FROM local_outbox o WHERE o.scope=?1 AND ("
+            " AND json_extract(s.canonical_json,'$.action')='upsert'),o.last_sync_problem"
+            " FROM local_outbox o WHERE o.scope=?1 AND NOT " CARRIED_OVER " AND ("
             "(json_extract(o.sync_receipt,'$.status') IN ('rejected','conflict')"
             " AND (o.sync_retired=0 OR (" ONLY_ON_THIS_DEVICE ")))"
-            " OR (" CARRIED_OVER " AND o.sync_receipt IS NULL AND o.sequence IN (SELECT sequence FROM blocked))"
             " OR (o.entity_kind='card' AND o.sync_retired=0 AND o.sync_receipt IS NULL"
             " AND o.last_sync_problem IN ('linked_card_unavailable','assets_required'))) ORDER BY o.sequence DESC",
             scope));
 #undef CARRIED_OVER
     Json failures = Json::array();
-    bool learning_results = false;
     std::set<std::pair<std::string, std::string>> seen;
     for (const Failure& failure : refused) {
-        if (failure.carried_over) {
-            learning_results = true;
-            continue;
-        }
         if (failure.receipt["status"].text() == "conflict" && listed.contains(failure.id)) {
             continue;  // told of already
         }
@@ -144,7 +144,7 @@ Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
     return Json{{"cards", std::move(cards)},
                 {"versions", std::move(versions)},
                 {"failures", std::move(failures)},
-                {"learningResultsOnDevice", learning_results}};
+                {"learningResultsOnDevice", learning_results == 1}};
 }
 
 }  // namespace library::sync

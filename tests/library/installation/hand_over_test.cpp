@@ -153,7 +153,7 @@ TEST(HandOver, TakesAllWorkAlongAndLeavesTheBuiltInDeck) {
 
     // The learning: two openings on the default route, one rating of a question that the server will know.
     EXPECT_EQ(device.queued("study_open"), "import after card; import after card");
-    EXPECT_EQ(device.queued("review_event"), "import after card,study_open");
+    EXPECT_EQ(device.queued("review_event"), "import after study_open");
     EXPECT_EQ(device.text("SELECT operation_id FROM local_outbox WHERE entity_kind='review_event'"), rating);
     EXPECT_EQ(device.text("SELECT payload->>'$._question' FROM local_outbox WHERE entity_kind='review_event'"),
               (Json{{"cardId", first_card}, {"clientKey", "key-" + first_card}}).dump());
@@ -183,7 +183,7 @@ TEST(HandOver, ClosesLearningThatTheServerCantKnow) {
     device.edit(Editor::removal("card", first_card));
     device.hand_over();
     EXPECT_EQ(device.queued("study_open"), "import local_learning_mapping_missing; import after card");
-    EXPECT_EQ(device.queued("review_event"), "import local_learning_mapping_missing; import after card,study_open");
+    EXPECT_EQ(device.queued("review_event"), "import local_learning_mapping_missing; import after study_open");
 
     // It is told once, and nothing waits for it.
     auto transaction = must(sql::Transaction::begin_immediate(device.connection()));
