@@ -49,6 +49,25 @@ Result<void> leave_built_in_cards(sql::Connection& connection, std::int64_t scop
     return {};
 }
 
+// The hand-over touches much of the file. With the usual few megabytes, its pages would be written out and read back
+// again and again.
+class LargeCache {
+public:
+    explicit LargeCache(sql::Connection& connection) : connection_(connection) {
+        if (const auto usual = connection.first_integer("PRAGMA cache_size")) usual_ = usual->value_or(0);
+        set(-128 * 1024);
+    }
+    LargeCache(const LargeCache&) = delete;
+    ~LargeCache() { set(usual_); }
+
+private:
+    // Failing costs time only.
+    void set(std::int64_t size) { (void)connection_.script("PRAGMA cache_size=" + std::to_string(size)); }
+
+    sql::Connection& connection_;
+    std::int64_t usual_ = 0;
+};
+
 // Rows change their scope and nothing else: ids, order in the queue and the search index hang on them. They aren't
 // merged either: what the account already has under the same id ends the hand-over.
 Result<void> move_material_graph(sql::Connection& connection, std::int64_t from, std::int64_t to) {
@@ -91,7 +110,7 @@ Result<void> bind_materials(sql::Transaction& transaction, const std::string& in
     sql::Connection& connection = transaction.connection();
     // Until the commit, references point from one workspace to another.
     TRY(connection.run("PRAGMA defer_foreign_keys=1"));
-    TRY(connection.run("PRAGMA cache_size=-131072"));
+    const LargeCache cache(connection);
     TRY_LET(const std::int64_t to, ensure_workspace(connection, user_id, workspace_id));
     TRY_LET(const auto from,
             connection.first_integer("SELECT id FROM local_workspaces WHERE user_id=? AND workspace_id=?",
