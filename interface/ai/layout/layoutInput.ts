@@ -110,7 +110,7 @@ function companions(shape: ShapeNode, nodes: readonly CardNode[]): CardNode[] {
   const pointedAt = (tail: Point, tip: Point) =>
     others
       .flatMap((node) => {
-        const away = reachOf(tail, tip, pageBox(node), shape.shape === 'arrow' ? mostReach : 0)
+        const away = reachOf(tail, tip, pageBox(node), shape.shape === 'arrow' ? mostReach : 1)
         return away === undefined ? [] : [{ node, away }]
       })
       .sort((a, b) => a.away - b.away)[0]?.node

@@ -4,7 +4,7 @@ import { comparisonGap } from './evidence'
 import { sharedPart } from './layoutInput'
 import { leastColumn, margin, marginsOf, pageCells, panelInset } from './surface'
 import type { Candidate, LayoutBlock, LayoutInput, Placed, Sample } from './types'
-import { hangingTogether } from './units'
+import { hangingTogether, sameLine } from './units'
 
 /** Where the words or the picture of a block go when it keeps its place: inside the margins, a lead over the whole page. */
 export function keptContent(input: LayoutInput, { source, panel, lead }: LayoutBlock): Box {
@@ -28,7 +28,7 @@ const isFree = ({ rigid, locked }: LayoutBlock) => !rigid && !locked
 const edgeOf = ({ source, panel }: LayoutBlock) => source.x + (panel ? panelInset : 0)
 
 /** Edges that differ by so little were meant to be one line. */
-const sameLine = 2.1
+const sameEdge = 2.1
 /** Columns that reach into each other by no more than this were meant to stand side by side. */
 const mostNarrowed = 3
 
@@ -40,7 +40,7 @@ function aligned(blocks: LayoutBlock[]): LayoutBlock[] {
     .sort((a, b) => a - b)
   const lines: number[][] = []
   for (const edge of edges) {
-    if (edge - (lines.at(-1)?.at(-1) ?? -Infinity) < sameLine) lines.at(-1)!.push(edge)
+    if (edge - (lines.at(-1)?.at(-1) ?? -Infinity) < sameEdge) lines.at(-1)!.push(edge)
     else lines.push([edge])
   }
   const countOf = (line: readonly number[], edge: number) => line.filter((other) => other === edge).length
@@ -117,7 +117,7 @@ function rowsOf({ blocks, composed }: LayoutInput): LayoutBlock[][] {
   for (const block of blocks.toSorted((a, b) => a.source.y - b.source.y)) {
     const row = rows.at(-1)
     const isBeside = ({ source: { x, y, w } }: LayoutBlock) =>
-      block.source.y - y <= 1 && (x + w <= block.source.x || x >= block.source.x + block.source.w)
+      block.source.y - y <= sameLine && (x + w <= block.source.x || x >= block.source.x + block.source.w)
     if (!composed && row?.every(isBeside)) row.push(block)
     else rows.push([block])
   }

@@ -61,17 +61,15 @@ export function tiesOf(blocks: readonly LayoutBlock[], htmlOf: (block: LayoutBlo
     if (headings.has(above) || !isFree(above)) continue
     const isPicture = pictures.has(above.type)
     // Below a text, only the name of whoever said it stands as close as that.
-    const [room, length] = isPicture
-      ? [mostUnderPicture, mostCaption]
-      : [0.1, Math.min(mostSource, lengthOf(above) / 2)]
+    const length = isPicture ? mostCaption : Math.min(mostSource, lengthOf(above) / 2)
     const caption = blocks.find(
       (block) =>
         block.type === 'text' &&
         isFree(block) &&
         !headings.has(block) &&
-        across(above, block) > 0.8 &&
+        across(above, block) > 0.7 &&
         block.source.w <= above.source.w + 4 &&
-        Math.abs(roomBetween(above, block)) <= room &&
+        Math.abs(roomBetween(above, block)) <= mostUnderPicture &&
         lengthOf(block) <= length,
     )
     if (caption) join(above, caption)

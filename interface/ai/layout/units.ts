@@ -2,7 +2,7 @@ import type { Box } from '@/editor/model/blockGeometry'
 import type { Grid, LayoutBlock, Relation, Unit } from './types'
 
 /** What begins within so many rows of each other was put side by side. */
-const sameLine = 1.6
+export const sameLine = 2.1
 /** Cells by which the edges of one column may differ. */
 const sameColumn = 2.1
 
@@ -45,7 +45,8 @@ interface Row {
 }
 
 const byPlace = (a: Box, b: Box) => a.y - b.y || a.x - b.x
-const isPicture = ({ unit }: Item) => leavesOf(unit).some(({ type }) => type !== 'text' && type !== 'shape')
+const isPicture = ({ unit }: Item) =>
+  leavesOf(unit).some(({ type }) => type !== 'text' && type !== 'shape' && type !== 'formula')
 
 const isImage = ({ unit }: Item) => leavesOf(unit).some(({ type }) => type === 'image')
 
@@ -98,12 +99,14 @@ export function unitsOf(blocks: readonly LayoutBlock[], relations: readonly Rela
     .map((set): Item => ({ ...boxAround(set.map(({ source }) => source)), unit: set[1] ? joined(set) : set[0]! }))
   const bands = hangingTogether(items, isBeside).sort((a, b) => boxAround(a).y - boxAround(b).y)
 
-  const units: Unit[] = []
+  const orderOf = (unit: Unit) => Math.min(...leavesOf(unit).map((block) => blocks.indexOf(block)))
+  const found: { units: Unit[]; order: number }[] = []
+  const add = (...units: Unit[]) => found.push({ units, order: Math.min(...units.map(orderOf)) })
   for (let at = 0; at < bands.length;) {
     const band = bands[at++]!
     const row = rowOf(band)
     if (!row) {
-      units.push(...band.map(({ unit }) => unit))
+      for (const { unit } of band) add(unit)
       continue
     }
     const rows = [row.columns]
@@ -117,8 +120,7 @@ export function unitsOf(blocks: readonly LayoutBlock[], relations: readonly Rela
       const [picture, ...more] = rows.flatMap((cells) => cells[index]!)
       return !more.length && isImage(picture!)
     })
-    units.push(...(isIllustration ? rows.flat(2).map(({ unit }) => unit) : [gridOf(rows)]))
+    add(...(isIllustration ? rows.flat(2).map(({ unit }) => unit) : [gridOf(rows)]))
   }
-  const orderOf = (unit: Unit) => Math.min(...leavesOf(unit).map((block) => blocks.indexOf(block)))
-  return units.sort((a, b) => orderOf(a) - orderOf(b))
+  return found.sort((a, b) => a.order - b.order).flatMap(({ units }) => units)
 }
