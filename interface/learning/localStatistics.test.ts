@@ -215,6 +215,17 @@ describe('statistics', () => {
     expect(cards(data, everything, 'unopened_route_items').items.map((row) => row.id)).toEqual(['c2'])
   })
 
+  it('keeps the days on which a route was studied before', () => {
+    const opened = (day: string) => ({ i1: `2026-03-${day}T10:00:00Z` })
+    const data = source({
+      runOpenings: [opened('08'), opened('09')],
+      studyWork: ['09', '10'].map((day) => ({ routeId: 'r', completedAt: null, opened: opened(day) })),
+    })
+    const { days } = reviewActivity(data, { ...everything, from: '2026-03-07', to: '2026-03-10' })
+    expect(days.map((day) => day.studyItemsOpened)).toEqual([0, 1, 1, 1])
+    expect(overview(data, everything).study.openedRouteItemsCount).toBe(1)
+  })
+
   it('pages through every card once', () => {
     const data = source({ cards: Array.from({ length: 65 }, (_, n) => card(`c${n}`, 'd1')) })
     const seen: string[] = []

@@ -38,6 +38,8 @@ export interface LearningFigures {
     /** When the items of the route were opened, by their ids. */
     opened: Record<string, string>
   }[]
+  /** The same of the runs that the server has. */
+  runOpenings?: Record<string, string>[]
   testWork: { deckId: string; deckTitle?: string | null; state: TestState }[]
   programs: {
     folderId: string | null
@@ -358,16 +360,33 @@ function reviewFigures({ learning, review }: StatisticsSource, filter: Statistic
 
 function routeProgress({ entries, studyWork }: LearningFigures) {
   const completed = new Map<string, boolean>()
-  const opened = new Map<string, string>()
+  const opened = new Set<string>()
   for (const { kind, data } of entries) {
     if (kind === 'route_progress') completed.set(String(data.routeId), Boolean(data.completedAt))
-    if (kind === 'route_item_progress' && data.openedAt) opened.set(String(data.routeItemId), String(data.openedAt))
+    if (kind === 'route_item_progress' && data.openedAt) opened.add(String(data.routeItemId))
   }
   for (const run of studyWork) {
     completed.set(run.routeId, Boolean(run.completedAt))
-    for (const item in run.opened) opened.set(item, run.opened[item]!)
+    for (const item in run.opened) opened.add(item)
   }
   return { completed, opened }
+}
+
+/** When each route item was opened, in every run: who studies a route again has learned on both days. */
+function openingsOf({ entries, studyWork, runOpenings = [] }: LearningFigures) {
+  const openings = new Map<string, Set<number>>()
+  const add = (item: string, at: string) => {
+    const known = openings.get(item)
+    if (known) known.add(isoSeconds(at))
+    else openings.set(item, new Set([isoSeconds(at)]))
+  }
+  for (const { kind, data } of entries) {
+    if (kind === 'route_item_progress' && data.openedAt) add(String(data.routeItemId), String(data.openedAt))
+  }
+  for (const opened of [...runOpenings, ...studyWork.map((run) => run.opened)]) {
+    for (const item in opened) add(item, opened[item]!)
+  }
+  return openings
 }
 
 /** Programs write their times as "2026-03-01 10:00:00.000", meaning UTC. */
@@ -559,10 +578,10 @@ export function reviewActivity(source: StatisticsSource, filter: StatisticsFilte
   const created = new Map<string, number>()
   for (const card of chosen) count(created, card.createdAt)
   const openedItems = new Map<string, number>()
-  const { opened } = routeProgress(learning)
+  const openings = openingsOf(learning)
   for (const item of learning.routes.flatMap((route) => route.items)) {
-    const openedAt = opened.get(item.id)
-    if (openedAt && cardIds.has(item.cardId)) count(openedItems, isoSeconds(openedAt))
+    if (!cardIds.has(item.cardId)) continue
+    for (const seconds of openings.get(item.id) ?? []) count(openedItems, seconds)
   }
 
   const days = []

@@ -207,6 +207,9 @@ Result<void> forget_deleted(sql::Transaction& transaction, std::int64_t scope, s
     }
     TRY_LET(const bool linked, linked_from_elsewhere(connection, scope, *deleted));
     if (linked) return {};
+    TRY_LET(const auto answered, (transaction->row<std::string, std::string>(
+                                     "SELECT request_hash,receipt FROM local_outbox WHERE sequence=?", sequence)));
+    const auto& [request_hash, receipt] = *answered;
     for (const std::int64_t operation : deleted->sequences) {
         TRY_LET(const auto card,
                 connection.first_text("SELECT entity_id FROM local_outbox WHERE sequence=?", operation));
@@ -215,6 +218,9 @@ Result<void> forget_deleted(sql::Transaction& transaction, std::int64_t scope, s
         TRY(retire(transaction, operation));
         TRY(release_images(transaction, scope, card.value_or(""), payload));
     }
+    // The deletion itself has just been answered, and a repetition of it gets the same answer.
+    TRY(transaction->run("UPDATE local_outbox SET request_hash=?,receipt=? WHERE sequence=?", request_hash, receipt,
+                         sequence));
     return {};
 }
 

@@ -93,9 +93,11 @@ TEST(Folding, ForgetsWhatWasMadeAndDeletedHere) {
     editor.edit(Editor::deck(deck_id));
     editor.edit(with_image(0, 'A'));
     editor.edit(Editor::route(id("R01"), deck_id, "create", card_id));
-    editor.edit(Editor::removal("deck", deck_id));
+    const std::string removal = library::new_operation_id();
+    const Json removed = editor.edit(Editor::removal("deck", deck_id), removal);
     EXPECT_EQ(queued(editor), "");
     EXPECT_EQ(images(editor), 0);
+    EXPECT_EQ(editor.edit(Editor::removal("deck", deck_id), removal), removed);  // repeated, it gets its receipt
 
     // A card that another one still links to, or links to in an earlier version, has to be known.
     editor.edit(Editor::deck(id("D02")));

@@ -133,13 +133,19 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
                  " AND NOT EXISTS(SELECT 1 FROM local_learning_study_work later WHERE later.scope=w.scope"
                  " AND later.route_id=w.route_id AND (later.revision,later.id)>(w.revision,w.id))"
                  " AND EXISTS(SELECT 1 FROM local_workspaces w WHERE w.id=?1 AND w.user_id='@installation')"));
-    TRY_LET(auto study_work,
-            list("SELECT json_object('routeId',route_id,'completedAt',json_extract(run,'$.completedAt'),'opened',"
-                 "(SELECT json_group_object(json_extract(item.value,'$.routeItemId'),"
-                 "json_extract(item.value,'$.openedAt')) FROM json_each(run,'$.items') AS item "
-                 "WHERE json_extract(item.value,'$.openedAt') IS NOT NULL)) "
-                 "FROM local_learning_study_work WHERE scope=?1 AND deck_id IN (" +
-                 decks + ") ORDER BY revision"));
+#define OPENED(run)                                                                                                    \
+    "(SELECT json_group_object(json_extract(item.value,'$.routeItemId'),json_extract(item.value,'$.openedAt')) "       \
+    "FROM json_each(" run ") AS item WHERE json_extract(item.value,'$.openedAt') IS NOT NULL)"
+    TRY_LET(
+        auto study_work,
+        list("SELECT json_object('routeId',route_id,'completedAt',json_extract(run,'$.completedAt'),"
+             "'opened'," OPENED("run,'$.items'") ") FROM local_learning_study_work WHERE scope=?1 AND deck_id IN (" +
+             decks + ") ORDER BY revision"));
+    TRY_LET(auto run_openings,
+            list("SELECT " OPENED("entry,'$.data.items'") " FROM local_learning_read_records "
+                                                          "WHERE scope=?1 AND kind='study_run' AND deck_id IN (" +
+                 decks + ")"));
+#undef OPENED
 
     TRY_LET(auto test_work, tests_on_device(connection, scope, access, entries));
 
@@ -186,7 +192,8 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
         {"scope", std::move(profile)},           {"entries", std::move(entries)},   {"routes", std::move(routes)},
         {"studyWork", std::move(study_work)},    {"programs", std::move(programs)}, {"testWork", std::move(test_work)},
         {"decks", std::move(deck_list)},         {"cards", std::move(cards)},       {"folders", std::move(folders)},
-        {"memberships", std::move(memberships)}, {"libraryDecks", library_decks},   {"pending", pending}};
+        {"memberships", std::move(memberships)}, {"libraryDecks", library_decks},   {"pending", pending},
+        {"runOpenings", std::move(run_openings)}};
 }
 
 }  // namespace library::learning

@@ -115,7 +115,7 @@ TEST_F(RouteTestTest, OnlyTheLatestFinishedRouteTestShowsItsDetails) {
     EXPECT_EQ(state(second_test)["state"]["status"], Json("completed"));
 
     const Json statistics = learner.learning(Json{{"type", "statistics"}});
-    EXPECT_EQ(statistics.members()->size(), 12U);
+    EXPECT_EQ(statistics.members()->size(), 13U);
     EXPECT_EQ(statistics["testWork"].items()->size(), 1U);
     const Json& hidden = statistics["entries"].items()->front();
     EXPECT_EQ(hidden["id"], Json(first_test));
