@@ -181,3 +181,57 @@ test('no rating, run or test is lost, wherever the cards were learned', async ()
   expect(await counts(former)).toEqual([0, 0, 1])
   expect((await device.library()).routes.find(({ id }) => id === mistakes)!.structure.title).toBe('Мои ошибки')
 })
+
+test('study and tests of an outdated route reach the account, and go on', async () => {
+  const chance = new Chance(3)
+  const [first, second] = devices as [LocalDevice, LocalDevice]
+  const deck = await new Editing(chance, first).deckToLearn(3)
+  for (const device of [first, second, first]) await synchronise(device)
+  const route = (await first.library()).routes.find(({ deckId }) => deckId === deck)!.id
+  const learner = new Learner(chance, second)
+  const addQuiz = async () => {
+    const { id } = (await first.library()).cards[0]!
+    const { bundle, localRevision } = await first.command({ type: 'card', id })
+    const answer = { id: chance.id(), clientKey: chance.uuid(), text: 'Да', isCorrect: true }
+    const quiz = { id: chance.id(), clientKey: chance.uuid(), prompt: 'Ещё?', context: { kind: 'card' } }
+    bundle.quizzes.push({ ...quiz, position: bundle.quizzes.length, items: [answer] })
+    const change = { kind: 'card', action: 'update', id, expectedLocalRevision: localRevision, bundle, uploads: {} }
+    await first.command({ type: 'mutate', operation: chance.uuid(), change })
+    await synchronise(first)
+  }
+
+  // Begun after the change, and once more after the server has the beginning.
+  for (const answered of [1, 2]) {
+    await addQuiz()
+    await learner.answerNext(route)
+    if (answered === 1) await learner.beginTest(route)
+    await synchronise(second)
+    expect(await second.sync({ type: 'state' })).toMatchObject({ pending: 0, conflicts: 0 })
+    await synchronise(second)
+    const runs = (await learned(second, deck)).filter(([kind]) => kind === 'study_run').map(([, data]) => data)
+    expect(answers(runs.find(({ status }) => status === 'active'))).toHaveLength(answered)
+  }
+  const [test] = (await learned(second, deck)).filter(([kind]) => kind === 'test_session')
+  expect(test![1].snapshot.attempts.filter(({ confirmation }: any) => confirmation)).toHaveLength(1)
+})
+
+test('a run that two devices go on with loses the answers of neither', async () => {
+  const chance = new Chance(4)
+  const [first, second] = devices as [LocalDevice, LocalDevice]
+  const deck = await new Editing(chance, first).deckToLearn(3)
+  await synchronise(first)
+  const route = (await first.library()).routes.find(({ deckId }) => deckId === deck)!.id
+  const [one, other] = [new Learner(chance, first), new Learner(chance, second)]
+  await one.answerNext(route)
+  for (const device of [first, second]) await synchronise(device)
+  await one.answerNext(route)
+  await other.answerNext(route)
+  await other.answerNext(route)
+  for (const device of [first, second, first, second]) await synchronise(device)
+  const runs = (await learned(first, deck)).filter(([kind]) => kind === 'study_run').map(([, data]) => data)
+  expect(runs.map((run) => [run.status, answers(run).length]).sort()).toEqual([
+    ['active', 2],
+    ['completed', 3],
+  ])
+  expect(await second.sync({ type: 'state' })).toMatchObject({ pending: 0, conflicts: 0 })
+})

@@ -35,7 +35,12 @@ export class Learner {
     const likely = chance.happens(0.7) ? routes.filter(({ deckId }) => deckId === lessons) : []
     if (!routes.length) return 'nothing to learn'
     const { id, deckId } = chance.pick(likely.length ? likely : routes)
-    return chance.pick([() => this.studies(id), () => this.isTested(id), () => this.reviews(deckId)])()
+    try {
+      return await chance.pick([() => this.studies(id), () => this.isTested(id), () => this.reviews(deckId)])()
+    } finally {
+      // Until the screen is left, what goes on there isn't sent.
+      for (const type of ['study_leave', 'test_leave']) await this.device.learning({ type })
+    }
   }
 
   private async studies(route: string) {

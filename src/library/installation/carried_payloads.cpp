@@ -36,9 +36,11 @@ Result<std::optional<IdMap>> assessment_ids(sql::Connection& connection, std::in
     return ids;
 }
 
+// Questions that came from the server go by its own ids already.
 const std::string* find(const IdMap& ids, const Json& local) {
     const auto found = ids.find(local.text());
-    return found == ids.end() ? nullptr : &found->second;
+    if (found != ids.end()) return &found->second;
+    return valid_id(local.text()) ? local.string() : nullptr;
 }
 
 // The server's name for the exact wording of a quiz.

@@ -8,6 +8,7 @@
 #include "library/sync/entity_merge.h"
 #include "library/sync/envelopes.h"
 #include "library/sync/records.h"
+#include "library/sync/refused_learning.h"
 #include "library/sync/resolution_rows.h"
 #include "library/sync/resolve.h"
 #include "library/sync/route_edits.h"
@@ -204,6 +205,7 @@ Result<Json> record_run(const Workspace& workspace, const RecordRun& request) {
     if (request.succeeded) {
         if (workspace.context.can_create) {
             TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
+            TRY(carry_refused_learning(transaction, scope, workspace.context.current_time));
             TRY_LET(settled, settle_conflicts(transaction, scope));
             TRY_LET(const bool merged, card_merge::reconcile(transaction, scope));
             TRY_LET(const bool sent, send_orphaned_routes(transaction, scope));

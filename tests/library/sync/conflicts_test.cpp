@@ -219,7 +219,7 @@ TEST(Conflicts, OfLearningEndWithTheServersVersion) {
     device.run("INSERT INTO local_learning_study_work VALUES (?,'run',?,'route',1,NULL,'{}')", device.scope, deck_id);
     device.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
                "payload,receipt,sync_receipt) VALUES (?,'o','study_run','run','create',1,'','{}','{}',"
-               "'{\"status\":\"conflict\",\"code\":\"active_attempt_changed\"}')",
+               "'{\"status\":\"conflict\",\"code\":\"deleted\"}')",
                device.scope);
     const Json listed = device.sync({{"type", "conflicts"}});
     EXPECT_EQ(listed.items()->front()["local"]["title"], Json("Учебная попытка"));
