@@ -101,7 +101,7 @@ async function synchronise() {
   if (panel().includes('Подключаем')) window.dispatchEvent(new Event('online'))
   else document.querySelector<HTMLButtonElement>('.desktop-library-sync .btn')!.click()
   await moment()
-  while (/Подключаем|Синхронизируем|Обновляем/.test(panel())) await moment()
+  while (/Подключаем|Синхронизируем|Отправляем|Получаем|Обновляем/.test(panel())) await moment()
   if (!panel().includes('Библиотека синхронизирована')) throw new Error(panel())
 }
 

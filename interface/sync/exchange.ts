@@ -63,6 +63,8 @@ export interface ExchangeHost {
   /** The account may change materials. */
   canWrite?: () => boolean
   onStatus?: (status: SyncStatus) => void
+  /** How many of the waiting edits the server has answered, or how many of its records came in, whose number is unknown. */
+  onProgress?: (done: number, expected?: number) => void
   /** The local library has changed, and more of it may follow at once. */
   onApplied?: () => void
   /** The local library holds something new, and the screens should show it. */
@@ -81,6 +83,7 @@ export class SyncExchange {
   private readonly isActive: () => boolean
   private readonly canWrite: () => boolean
   private readonly onStatus: (status: SyncStatus) => void
+  private readonly onProgress: (done: number, expected?: number) => void
   private readonly onApplied: () => void
   private readonly onChanges: () => void
   private readonly now: () => number
@@ -92,6 +95,9 @@ export class SyncExchange {
   private changed = false
   /** Receipts that the local library was given. */
   private receipts = 0
+  /** The edits that waited when the pass began, and those of them that were answered. */
+  private waiting = 0
+  private answered = 0
   /** The newest of the sends, which run one after another. */
   private sending: Promise<unknown> = Promise.resolve()
 
@@ -101,6 +107,7 @@ export class SyncExchange {
     this.isActive = host.isActive
     this.canWrite = host.canWrite ?? (() => true)
     this.onStatus = host.onStatus ?? (() => {})
+    this.onProgress = host.onProgress ?? (() => {})
     this.onApplied = host.onApplied ?? (() => {})
     this.onChanges = host.onChanges ?? (() => {})
     this.now = host.now ?? Date.now
@@ -148,6 +155,8 @@ export class SyncExchange {
       const state = await this.state()
       if (!manual && state.retryAfter && state.retryAfter > this.now() / 1000) return { phase: 'pending', ...state }
       this.onStatus({ phase: 'syncing', ...state })
+      this.waiting = state.pending - state.conflicts
+      this.answered = 0
       await this.exchange()
       const recorded = await this.local<SyncStatus>({ type: 'record_run', succeeded: true, retry_at: null })
       if (recorded.rebased) this.onChanges()
@@ -243,11 +252,13 @@ export class SyncExchange {
         test_import: supported('localTestImport'),
         workspace_card_links: supported('workspaceCardLinks'),
       })
-      if (!operation) return
+      if (!operation) return this.onProgress(0)
       const receipt = await this.deliver(operation)
       this.assertActive()
       if (!this.canWrite()) return
       this.receipts += 1
+      // What was learned before the account is put into the queue on the way.
+      this.onProgress(++this.answered, Math.max(this.waiting, this.answered))
       await this.local({ type: 'ack', receipt })
       this.noteChange()
       // The library offers a blocked operation again: once a pass is enough.
@@ -349,10 +360,12 @@ export class SyncExchange {
         scoped,
       })
       if (!hasMore) {
+        this.onProgress(0)
         this.noteChange()
         return cursor
       }
       progress = { token, offset, scope: { scoped, versions } }
+      this.onProgress(offset)
     }
   }
 

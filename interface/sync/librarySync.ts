@@ -16,16 +16,21 @@ import type { Inventory } from './inventory'
 import type { DisputedVersion, Problem, SyncDetails } from './issues'
 import { LearningImport } from './learningImport'
 import type { AssetReference, Send, SyncState, SyncStatus } from '@/native/requests'
+import type { Progress } from './panelStatus'
 import { SyncRunner, type SyncPhase } from './runner'
 import { ServerGate } from './serverGate'
 import { stageFailure } from './stageTexts'
 
 const workingPhases: SyncPhase[] = ['changes', 'catalog', 'downloads', 'learning']
+/** Shorter ones are over before anybody could read how far they are. */
+const LONG_EXCHANGE = 50
 const noDetails = (): SyncDetails => ({ cards: [], versions: [], failures: [], learningResultsOnDevice: false })
 
 interface State {
   phase: SyncPhase
   status: SyncStatus
+  /** How far a long exchange is. The number of records to come is unknown. */
+  progress?: Progress
   problem?: Problem
   inventory?: Inventory
   /** The user asked for the synchronisation that runs, or that waits for the connection. */
@@ -82,6 +87,7 @@ export class LibrarySync implements LibraryWork {
       isActive: () => this.gate.isOpen,
       canWrite: () => account.canWrite,
       onStatus: (status) => this.showStatus(status),
+      onProgress: (ready, expected) => this.showProgress(ready, expected),
       onApplied: () => library.outdate(),
       onChanges: () => {
         if (!isActive()) return
@@ -294,8 +300,15 @@ export class LibrarySync implements LibraryWork {
     if (this.account.isActive()) this.showStatus({ ...this.state.status, ...state })
   }
 
+  /** In a hundred steps at most: each one draws the panel anew, while the same machine is busy synchronising. */
+  private showProgress(ready: number, expected?: number) {
+    const isStep = !expected || ready % Math.ceil(expected / 100) === 0
+    if (isStep) this.state.progress = (expected ?? ready) >= LONG_EXCHANGE ? { ready, expected } : undefined
+  }
+
   private showStatus(status: SyncStatus) {
     this.state.status = status
+    this.state.progress = undefined
     if (status.phase === 'syncing') return
     if (status.learningLeftOnDevice) this.tellLeftBehind(status.learningLeftOnDevice)
     if (this.state.issuesOpen || status.conflicts || status.localFailures || status.blocked) void this.loadDetails()

@@ -2,8 +2,14 @@ import { expectedItems, isComplete, type DownloadItem, type Inventory } from './
 import type { SyncStatus } from '@/native/requests'
 import type { SyncPhase } from './runner'
 
+export interface Progress {
+  ready: number
+  expected?: number
+}
+
 export interface PanelInput {
   phase: SyncPhase
+  progress?: Progress
   status: SyncStatus
   hasSendFailures: boolean
   hasConflicts: boolean
@@ -23,9 +29,10 @@ export interface PanelStatus {
   label: string
   icon: PanelIcon
   detail?: string
-  /** How many of the materials for this device are here. */
+  /** How many of the materials for this device are here, or of its edits on the server. */
   count?: { ready: number; expected: number }
-  downloading?: boolean
+  /** The count is growing. */
+  underWay?: boolean
 }
 
 /** What the library tells of its synchronisation: the first thing that matters. */
@@ -47,7 +54,12 @@ export function panelStatus(input: PanelInput): PanelStatus {
   if (!online) return { label: 'Нет связи с сервером', icon: 'waiting' }
   if (incomplete && phase === 'downloads') {
     const label = word('Скачивание материалов', 'Скачивание колод')
-    return { label, icon: 'refresh', count, downloading: true }
+    return { label, icon: 'refresh', count, underWay: true }
+  }
+  if (input.working && input.progress) {
+    const { ready, expected } = input.progress
+    if (expected) return { label: 'Отправляем правки', icon: 'refresh', count: { ready, expected }, underWay: true }
+    return { label: 'Получаем библиотеку', icon: 'refresh', detail: `Получено материалов: ${ready}` }
   }
   if (input.working) {
     const label = phase === 'learning' ? 'Обновляем учебные данные' : 'Синхронизируем библиотеку'

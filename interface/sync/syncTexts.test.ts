@@ -25,6 +25,8 @@ it.each<[string, string, Partial<PanelInput>]>([
   ['Нет связи с сервером', 'waiting', { online: false, inventory: partly, phase: 'downloads' }],
   ['Скачивание колод 1/3', 'refresh', { inventory: partly, phase: 'downloads', working: true }],
   ['Обновляем учебные данные', 'refresh', { working: true, phase: 'learning', inventory: partly }],
+  ['Отправляем правки 40/90', 'refresh', { working: true, phase: 'catalog', progress: { ready: 40, expected: 90 } }],
+  ['Получаем библиотеку', 'refresh', { working: true, phase: 'catalog', progress: { ready: 4000 } }],
   [
     'Обмен с сервером прерван',
     'error',
