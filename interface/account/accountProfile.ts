@@ -86,7 +86,7 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
     account,
     settings: new AccountSettings(account, () => writes.settle()),
     library,
-    learning: createLearning(identity, library, () => sync.run()),
+    learning: createLearning(identity, library, sync),
     thumbnails,
     archives: archiveFiles(
       identity,

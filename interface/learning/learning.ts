@@ -1,4 +1,5 @@
 import { localLibrary, type Identity } from '@/native/bridge'
+import type { LibraryWork } from '@/profile/account'
 import { newEntityId, newOperationId } from '@/native/identifiers'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import { errorText } from '@/shared/errors'
@@ -57,14 +58,12 @@ function createStatistics(library: LocalLibraryAdapter, sendLearning: SendLearni
   }
 }
 
-/**
- * Studying, tests, reviews and statistics over one profile's library. `importReady` hears that records of other devices
- * can be fetched now.
- */
-export function createLearning(identity: Identity, library: LocalLibraryAdapter, importReady?: () => void) {
+/** Studying, tests, reviews and statistics over one profile's library. */
+export function createLearning(identity: Identity, library: LocalLibraryAdapter, work?: LibraryWork) {
   const sendLearning: SendLearning = async (request) => {
     const answer = await localLibrary<{ importReady?: boolean } | null>(identity, { type: 'learning', request })
-    if (answer?.importReady === true) importReady?.()
+    // Records of other devices can be fetched now.
+    if (answer?.importReady === true) work?.run()
     return answer as never
   }
   const sendReview: SendReview = async (request) => {
@@ -74,7 +73,10 @@ export function createLearning(identity: Identity, library: LocalLibraryAdapter,
       throw new Error(errorText(error), { cause: error })
     }
   }
-  const learningChanged = () => library.learningChanged()
+  const learningChanged = () => {
+    library.learningChanged()
+    work?.learned()
+  }
   const common = { send: sendLearning, learningChanged, newId: () => newEntityId(), newOperation: newOperationId }
   const { tests, previewRoute } = createTestsAdapter({
     ...common,

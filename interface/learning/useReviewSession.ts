@@ -7,13 +7,15 @@ import { useSlow } from './session/useSlow'
 
 export interface ReviewSessionOptions {
   review: ReviewAdapter
+  /** Reads the questions once all that belongs to them is here. */
+  begin?<Read>(query: ReviewQuery, read: () => Promise<Read>): Promise<Read>
   newId(): string
   /** Another window rated the question that is on the screen. */
   onAnsweredElsewhere(): void
 }
 
 /** The state of one review session; the screen only draws it. */
-export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewSessionOptions) {
+export function useReviewSession({ review, begin, newId, onAnsweredElsewhere }: ReviewSessionOptions) {
   const items = shallowRef<QueueItem[]>([])
   const left = ref(0)
   const completed = ref(0)
@@ -44,7 +46,8 @@ export function useReviewSession({ review, newId, onAnsweredElsewhere }: ReviewS
     loading.value = true
     loadError.value = ''
     try {
-      const queue = await review.queue(query)
+      const read = () => review.queue(next)
+      const queue = await (begin ? begin(next, read) : read())
       if (mine !== generation) return
       sessionId = queue.sessionId ?? newId()
       items.value = queue.items

@@ -1,10 +1,11 @@
-import { computed, shallowRef } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
 import { useProfile } from '@/profile/profile'
 import type { CardSnapshot, DeckStudy, DeckView } from '@/material/types'
 import type { ToastType } from '@/shared/ui'
 import type { AttemptView, QuizAnswer } from './quizAttempt'
 import { useContextCard } from './session/useContextCard'
 import { useStoredSteps } from './session/useStoredSteps'
+import { startWhenReady } from './startWhenReady'
 import type { StudyView } from './studyEngine'
 
 export interface StudyTarget {
@@ -17,7 +18,8 @@ type View = StudyView<CardSnapshot>
 
 /** One study run on the screen: every step is stored before it is shown. */
 export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
-  const { library, learning } = useProfile()
+  const profile = useProfile()
+  const { library, learning } = profile
   const { study } = learning
   const deck = shallowRef<DeckView | null>(null)
   const structure = shallowRef<DeckStudy | null>(null)
@@ -25,6 +27,8 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
   const selection = shallowRef<QuizAnswer | null>(null)
   const context = useContextCard((id) => study.sessions.getContextCard(routeId(), id))
   const contextsOpened = new Set<string>()
+  /** Why it takes longer to begin. */
+  const waiting = ref('')
   const steps = useStoredSteps(view, show, toast)
   const { busy, loading, error, update } = steps.state
   /** What the deck on the screen was made of when it was read. */
@@ -71,6 +75,7 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
   const load = (target: StudyTarget) =>
     steps.load(
       async (isHere) => {
+        waiting.value = ''
         const [deckNow, studyNow] = await readDeck(target.deckId)
         if (!isHere()) return
         deck.value = deckNow
@@ -82,7 +87,12 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
         const route = target.routeId ?? studyNow.cta.routeId ?? studyNow.defaultRoute?.id ?? studyNow.routes[0]?.id
         if (!route) throw new Error('В маршруте не осталось доступных карточек.')
         const resumes = target.resume || (studyNow.cta.state === 'resume' && studyNow.cta.routeId === route)
-        const next = await (resumes ? study.sessions.getSession(route) : study.sessions.startRoute(route))
+        const next = await startWhenReady(profile, {
+          deck: deckNow.id,
+          start: () => (resumes ? study.sessions.getSession(route) : study.sessions.startRoute(route)),
+          canBeOlder: true,
+          say: (text) => isHere() && (waiting.value = text),
+        })
         if (isHere()) show(next)
       },
       'Не удалось загрузить режим обучения',
@@ -167,7 +177,7 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
 
   const { sessions } = study
   return {
-    ...steps.state, deck, structure, view, attempt, selection, context,
+    ...steps.state, waiting, deck, structure, view, attempt, selection, context,
     load, confirm, openContext, restart, refresh,
     next: () => move(sessions.next),
     previous: () => move(sessions.previous),

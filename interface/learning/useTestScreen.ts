@@ -5,6 +5,7 @@ import type { ToastType } from '@/shared/ui'
 import type { QuizAnswer } from './quizAttempt'
 import { useContextCard } from './session/useContextCard'
 import { useStoredSteps } from './session/useStoredSteps'
+import { startWhenReady } from './startWhenReady'
 import type { TestView } from './testEngine'
 
 /** The second press of a double click falls upon the question that has just appeared. */
@@ -12,7 +13,8 @@ const doubleClickMs = 600
 
 /** One test on the screen: every answer is stored before it is shown. */
 export function useTestScreen(toast: (text: string, type: ToastType) => void) {
-  const { library, learning } = useProfile()
+  const profile = useProfile()
+  const { library, learning } = profile
   const { tests, previewRoute } = learning
   const view = shallowRef<TestView | null>(null)
   const deck = shallowRef<DeckView | null>(null)
@@ -85,8 +87,11 @@ export function useTestScreen(toast: (text: string, type: ToastType) => void) {
   async function refresh() {
     const shown = view.value
     if (busy.value || loading.value || !shown || shown.status !== 'active') return
+    // After a change of its questions the server has to tell what becomes of the test.
+    const read = () => tests.get(shown.id)
+    const say = () => toast('Вопросы изменились, обновляем тест…', 'info')
     await steps.refresh(
-      () => tests.get(shown.id),
+      () => startWhenReady(profile, { deck: deck.value?.id, start: read, say }),
       (next) => {
         if (view.value === shown) view.value = next
       },

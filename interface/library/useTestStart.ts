@@ -18,7 +18,7 @@ export function testRoute({ routes, defaultRoute, lastStartedRouteId, cta }: Dec
 
 /** Starts the test of a deck from its menu; one at a time. */
 export function useTestStart() {
-  const { library, learning } = useProfile()
+  const profile = useProfile()
   const router = useRouter()
   const ui = useUiStore()
   const startingDeckId = ref<string | null>(null)
@@ -27,9 +27,9 @@ export function useTestStart() {
     if (startingDeckId.value) return
     startingDeckId.value = deck.id
     try {
-      const route = testRoute(await library.getDeckStudy(deck.id, { structureOnly: true }))
+      const route = testRoute(await profile.library.getDeckStudy(deck.id, { structureOnly: true }))
       if (!route) return ui.showToast('В карточках нет тестов', 'error')
-      const testSessionId = await startRouteTest(learning.tests, route.id)
+      const testSessionId = await startRouteTest(profile, route)
       if (testSessionId) await router.push({ name: 'test.session', params: { testSessionId } })
     } catch (error) {
       ui.showToast(errorText(error, 'Не удалось запустить тест'), 'error')

@@ -58,6 +58,9 @@ export class Account {
   sync = <T>(request: Record<string, unknown>) => server.sync<T>(this.identity, request)
 }
 
+/** Its answer to edits made here, or all learning of a deck. */
+export type AwaitedLearning = 'edits' | 'download' | null
+
 /**
  * What goes on for an account's library beside its screens: synchronisation, downloads, pictures. Made with the account's
  * profile and called by the window that holds it.
@@ -65,12 +68,20 @@ export class Account {
 export interface LibraryWork {
   /** Reactive: materials are on their way. */
   readonly working: boolean
+  /** Reactive: edits and results that the server has yet to receive. */
+  readonly pending: number
   /** The server accepted the session: after signing in, and at every check of the connection from then on. */
   connected(): void
   /** It can't be reached, or refused. */
   disconnected(): void
   /** Something was changed that other devices should have soon. */
   run(): void
+  /** Answers or ratings were stored: they are sent once the learner rests. */
+  learned(): void
+  /** What only the server can give before a deck, or any of them, is learned as it is now. */
+  awaitedLearning(deck?: string): Promise<AwaitedLearning>
+  /** Ends when that is here, or when the synchronisation that should have brought it is over. */
+  bringLearning(deck?: string): Promise<void>
   /** Another window of the application changed the library. */
   libraryChanged(): void
   /** Nothing new begins from here on: the user signs out or closes the window. `run` and `connected` end the pause. */

@@ -14,6 +14,10 @@ interface LearningPage extends Record<string, unknown> {
 
 /** Brings what was learned on other devices. `local` sends learning requests to the library. */
 export class LearningImport {
+  private running?: Promise<void>
+  private again = false
+  private awaited?: string
+
   constructor(
     private readonly local: Send,
     private readonly remote: Send,
@@ -21,16 +25,44 @@ export class LearningImport {
     private readonly changed: () => void,
   ) {}
 
-  async run() {
+  /** Somebody waits to learn this deck: it comes next. */
+  hurry(id: string | undefined) {
+    this.awaited = id
+  }
+
+  /** Whoever asks in the middle of an import waits for it, and for what has become ready since it began. */
+  run(): Promise<void> {
+    this.again = true
+    this.running ??= this.drain()
+    return this.running
+  }
+
+  private async drain() {
+    // Lets `run` keep this drain before it can end.
+    await Promise.resolve()
+    try {
+      while (this.again) {
+        this.again = false
+        await this.import()
+      }
+    } finally {
+      this.running = undefined
+    }
+  }
+
+  private async import() {
     const tried = new Set<string>()
     try {
       // The library names only a few decks at a time.
       for (;;) {
-        const decks = (await this.local<string[]>({ type: 'pending_decks' })).filter((id) => !tried.has(id))
+        const { awaited } = this
+        const pending = await this.local<string[]>({ type: 'pending_decks', first: awaited })
+        const decks = pending.filter((id) => !tried.has(id))
         if (!decks.length) return
         for (const id of decks) {
           tried.add(id)
           await this.load(id)
+          if (this.awaited !== awaited) break
         }
       }
     } finally {

@@ -1,5 +1,5 @@
 import { reactive } from 'vue'
-import type { Account, LibraryWork } from '@/profile/account'
+import type { Account, AwaitedLearning, LibraryWork } from '@/profile/account'
 import { localLibrary } from '@/native/bridge'
 import { DownloadRunner } from '@/downloads/downloadRunner'
 import { DownloadThumbnails } from '@/downloads/downloadThumbnails'
@@ -25,6 +25,11 @@ const workingPhases: SyncPhase[] = ['changes', 'catalog', 'downloads', 'learning
 /** Shorter ones are over before anybody could read how far they are. */
 const LONG_EXCHANGE = 50
 const noDetails = (): SyncDetails => ({ cards: [], versions: [], failures: [], learningResultsOnDevice: false })
+
+/** How long nothing more may be changed before it is sent. While learning, everyone pauses to think. */
+const editsRestMs = 5000
+const learningRestMs = 30_000
+const awaitedEveryMs = 300
 
 interface State {
   phase: SyncPhase
@@ -63,6 +68,7 @@ export class LibrarySync implements LibraryWork {
   private readonly exchange: SyncExchange
   /** The materials kept on this device. */
   readonly downloads: DownloadRunner
+  private readonly learning: LearningImport
   private readonly runner: SyncRunner
   private readonly runningRequests: IncidentPhase[] = []
   private reachable = false
@@ -70,6 +76,10 @@ export class LibrarySync implements LibraryWork {
   private newestDetails = 0
   private inventoryOutdated = false
   private readingInventory = false
+  private editsTimer?: ReturnType<typeof setTimeout>
+  private learningTimer?: ReturnType<typeof setTimeout>
+  /** Learners who wait for what the server makes of their material. */
+  private waiting = 0
 
   constructor(private readonly host: Host) {
     const { account, library } = host
@@ -106,9 +116,11 @@ export class LibrarySync implements LibraryWork {
       onChange: (reads) => {
         if (reads) library.reads.invalidate()
         this.refreshInventory()
+        // A deck that is ready can be learned while the others are still on their way.
+        if (this.waiting) void this.learning.run().catch(() => undefined)
       },
     })
-    const learning = new LearningImport(
+    this.learning = new LearningImport(
       (request) => localLibrary(account.identity, { type: 'learning', request }),
       this.gate.request,
       () => isActive() && library.reads.invalidate(),
@@ -117,7 +129,7 @@ export class LibrarySync implements LibraryWork {
       gate: this.gate,
       exchange: this.exchange,
       downloads: this.downloads,
-      importLearning: () => learning.run(),
+      importLearning: () => this.learning.run(),
       onPhase: (...phase) => this.showPhase(...phase),
     })
     void this.readState().catch(() => undefined)
@@ -147,10 +159,13 @@ export class LibrarySync implements LibraryWork {
   }
 
   run() {
+    clearTimeout(this.editsTimer)
     void this.runner.run()
   }
 
   pause() {
+    clearTimeout(this.editsTimer)
+    clearTimeout(this.learningTimer)
     this.runner.pause()
   }
 
@@ -178,11 +193,40 @@ export class LibrarySync implements LibraryWork {
     }
   }
 
-  /** An edit was stored: when it corrects a refused one, that is sent again. */
+  /** An edit was stored. Whoever corrects a refused one waits for the verdict; others are soon at the next. */
   edited() {
     this.refreshInventory()
+    if (!this.account.canWrite) return
     const correctable = this.state.details.failures.some(({ editableField }) => editableField)
-    if (correctable && this.account.canWrite) this.run()
+    if (correctable) return this.run()
+    clearTimeout(this.editsTimer)
+    this.editsTimer = setTimeout(() => this.run(), editsRestMs)
+  }
+
+  learned() {
+    clearTimeout(this.learningTimer)
+    this.learningTimer = setTimeout(() => void this.sendLearning(), learningRestMs)
+  }
+
+  awaitedLearning(deck?: string) {
+    const request = { type: 'awaited', deck }
+    return localLibrary<AwaitedLearning>(this.account.identity, { type: 'learning', request })
+  }
+
+  async bringLearning(deck?: string) {
+    // Right after the start nobody knows yet whether there is a connection.
+    if (!this.account.connectionChecked) await this.account.checkConnection()
+    this.learning.hurry(deck)
+    this.waiting += 1
+    let isOver = false
+    const pass = Promise.resolve(this.runner.run()).then(() => (isOver = true))
+    try {
+      while (!isOver && (await this.awaitedLearning(deck))) {
+        await Promise.race([pass, new Promise((done) => setTimeout(done, awaitedEveryMs))])
+      }
+    } finally {
+      this.waiting -= 1
+    }
   }
 
   /** Brings the images of a card that aren't here yet; answers whether there were any. */
@@ -286,6 +330,14 @@ export class LibrarySync implements LibraryWork {
       if (inventory && this.account.isActive()) this.state.inventory = inventory
     }
     this.readingInventory = false
+  }
+
+  /** Only sends: reading the learning of all decks anew would cost far more than a few answers are worth. */
+  private async sendLearning() {
+    if (this.working) return this.learned()
+    if (!this.gate.isOpen) return
+    await this.flush().catch(() => undefined)
+    if (this.account.isActive()) this.library.learningChanged()
   }
 
   private async runManually(full = false) {

@@ -45,7 +45,12 @@ struct HistoryAccess {
     [[nodiscard]] Result<void> store(sql::Connection& connection, std::int64_t scope) const;
 };
 
-struct PendingDecks {};
+struct PendingDecks {
+    std::optional<std::string> first;  // the deck to be named first, if it is one of them
+};
+struct Awaited {
+    std::optional<std::string> deck;  // none: any deck that may be reviewed
+};
 struct BootstrapState {
     std::string id;
 };
@@ -84,7 +89,7 @@ struct Statistics {};
 
 struct Command {
     std::variant<PendingDecks, BootstrapState, ResetBootstrap, Stage, TestState, TestStart, CommitTest, StudyState,
-                 StudyEntry, StudyLeave, TestLeave, CommitStudy, Statistics>
+                 StudyEntry, StudyLeave, TestLeave, CommitStudy, Statistics, Awaited>
         request;
 
     static decode::Result<Command> decode(const Json& value);

@@ -34,58 +34,60 @@ const countries = ['Франция', 'Италия', 'Испания', 'Авст
 export async function makeDeck(app: App, cards = 3) {
   const deck = { id: deckId, lineId: deckId, title: 'Столицы Европы' }
   await mutate(app, { kind: 'deck', action: 'create', deckKind: 'deck', ...deck })
-  for (let number = 0; number < cards; number += 1) {
-    const title = cardTitles[number]!
-    const country = countries[number]!
-    const html = `<h1>${title}</h1><p>${title} — столица страны ${country}.</p>`
-    const style = { color: 'ink', fontSize: 'medium' }
-    const node = {
-      id: `text_${number}`,
-      type: 'text',
-      x: 2,
-      y: 2,
-      w: 40,
-      h: 20,
-      z: 1,
-      content: { format: 'html', html },
-      style,
-    }
-    const options = [title, 'Лондон', 'Берлин'].map((text, place) => ({
-      id: id('X', number * 10 + place),
-      clientKey: `option-${number}-${place}`,
-      text,
-      explanation: place ? '' : `${country}: ${title}`,
-      isCorrect: place === 0,
-    }))
-    const context = { kind: 'card' }
-    const bundle = {
-      deckId,
-      title,
-      meta: { tags: [] },
-      document: {
-        schemaVersion: 2,
-        card: { orientation: 'landscape', width: 1340, height: 900, background: { color: 'white' } },
-        grid: { columns: 67, rowHeight: 20, gap: 0 },
-        nodes: [node],
-      },
-      assets: [],
-      recallItems: [
-        {
-          ...{ id: id('R', number), clientKey: `recall-${number}`, context },
-          ...{ prompt: `Столица страны ${country}?`, answer: title },
-        },
-      ],
-      quizzes: [
-        {
-          id: id('Q', number),
-          clientKey: `quiz-${number}`,
-          prompt: `Какой город — столица страны ${country}?`,
-          position: 1,
-          context,
-          items: options,
-        },
-      ],
-    }
-    await mutate(app, { kind: 'card', action: 'create', id: cardId(number), expectedLocalRevision: 0, bundle })
+  for (let number = 0; number < cards; number += 1) await addCard(app, number)
+}
+
+export async function addCard(app: App, number: number) {
+  const title = cardTitles[number]!
+  const country = countries[number]!
+  const html = `<h1>${title}</h1><p>${title} — столица страны ${country}.</p>`
+  const style = { color: 'ink', fontSize: 'medium' }
+  const node = {
+    id: `text_${number}`,
+    type: 'text',
+    x: 2,
+    y: 2,
+    w: 40,
+    h: 20,
+    z: 1,
+    content: { format: 'html', html },
+    style,
   }
+  const options = [title, 'Лондон', 'Берлин'].map((text, place) => ({
+    id: id('X', number * 10 + place),
+    clientKey: `option-${number}-${place}`,
+    text,
+    explanation: place ? '' : `${country}: ${title}`,
+    isCorrect: place === 0,
+  }))
+  const context = { kind: 'card' }
+  const bundle = {
+    deckId,
+    title,
+    meta: { tags: [] },
+    document: {
+      schemaVersion: 2,
+      card: { orientation: 'landscape', width: 1340, height: 900, background: { color: 'white' } },
+      grid: { columns: 67, rowHeight: 20, gap: 0 },
+      nodes: [node],
+    },
+    assets: [],
+    recallItems: [
+      {
+        ...{ id: id('R', number), clientKey: `recall-${number}`, context },
+        ...{ prompt: `Столица страны ${country}?`, answer: title },
+      },
+    ],
+    quizzes: [
+      {
+        id: id('Q', number),
+        clientKey: `quiz-${number}`,
+        prompt: `Какой город — столица страны ${country}?`,
+        position: 1,
+        context,
+        items: options,
+      },
+    ],
+  }
+  await mutate(app, { kind: 'card', action: 'create', id: cardId(number), expectedLocalRevision: 0, bundle })
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
 import { App, Key } from './driver'
 import { save } from './editing'
-import { cardId, deckId, library, makeDeck, mutate } from './material'
+import { addCard, cardId, deckId, library, makeDeck, mutate } from './material'
 
 const account = 'anna@example.org'
 const folderId = '01JGZ6W2K3M4N5P6F000000001'
@@ -255,6 +255,34 @@ test('says what happens while the server is away, and goes on by itself', async 
   await app.find('text=Нет проблем синхронизации')
   expect(JSON.stringify(server.do.state!(account))).toContain('Столицы Европы')
 })
+
+test('an edit is sent by itself, and what was just added can be learned at once', async () => {
+  const app = await startDevice()
+  await makeDeck(app, 1)
+  await signIn(app)
+  await app.click('text=Столицы Европы')
+  await app.click('.app-shell__panel [aria-label="Действия: Столицы Европы"]')
+  await app.click('text=Редактировать')
+  await app.type('[role=dialog] textarea', 'К уроку географии')
+  await app.click('text=Сохранить')
+  const sent = () => JSON.stringify(server.do.state!(account)).includes('К уроку географии')
+  for (const end = Date.now() + 15_000; !sent(); await new Promise((done) => setTimeout(done, 100))) {
+    expect(Date.now()).toBeLessThan(end)
+  }
+
+  // Nobody has told the interface of these cards: the learner is faster than the next synchronisation.
+  const shown = (text: string) => app.until((wanted) => document.body.innerText.includes(wanted), text)
+  await addCard(app, 1)
+  await app.click('text=Учить')
+  await shown('1 / 4')
+  await app.click('text=Столицы Европы')
+  await addCard(app, 2)
+  await app.click('[aria-label="Выбрать маршрут тестирования"]')
+  await app.click('text=Все тесты')
+  await app.keys(Key.Escape)
+  await app.click('text=Пройти тестирование')
+  await shown('1 / 3')
+}, 60_000)
 
 test('what is learned on one device goes on on another', async () => {
   const [home, train] = (await Promise.all([startDevice(), startDevice()])) as [App, App]

@@ -23,7 +23,8 @@ decode::Result<HistoryAccess> HistoryAccess::decode(const Json& value) {
 
 decode::Result<Command> Command::decode(const Json& value) {
     static const std::vector<decode::Variant<Command>> commands = {
-        variant<Command, PendingDecks>("pending_decks"),
+        variant<Command>("pending_decks",
+                         record("struct variant Command::PendingDecks", field("first", &PendingDecks::first))),
         variant<Command>("bootstrap_state",
                          record("struct variant Command::BootstrapState", field("id", &BootstrapState::id))),
         variant<Command>("reset_bootstrap",
@@ -45,6 +46,7 @@ decode::Result<Command> Command::decode(const Json& value) {
                          record("struct variant Command::CommitStudy", field("operation", &CommitStudy::operation),
                                 field("change", &CommitStudy::change))),
         variant<Command, Statistics>("statistics"),
+        variant<Command>("awaited", record("struct variant Command::Awaited", field("deck", &Awaited::deck))),
     };
     return decode::tagged(value, commands, decode::TagIndex::Accepted);
 }

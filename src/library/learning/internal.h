@@ -20,7 +20,12 @@ extern const std::string learning_decks;
 // A learning record as the server sends it. Review records are accepted only beside the versions they were made with.
 bool valid_record(const Json& record, bool with_review);
 
-[[nodiscard]] Result<Json> pending_decks(sql::Connection& connection, std::int64_t scope);
+[[nodiscard]] Result<Json> pending_decks(sql::Connection& connection, std::int64_t scope,
+                                         const std::optional<std::string>& first);
+// What only a synchronisation brings: "edits" while the server has yet to make learning of what was changed here,
+// "download" while a deck has none at all, or null.
+[[nodiscard]] Result<Json> awaited(sql::Connection& connection, std::int64_t scope,
+                                   const std::optional<std::string>& deck);
 [[nodiscard]] Result<Json> study_entry(sql::Connection& connection, std::int64_t scope, const std::string& deck);
 [[nodiscard]] Result<Json> study_state(sql::Connection& connection, std::int64_t scope, const std::string& route,
                                        std::int64_t utc);

@@ -38,7 +38,10 @@ struct Runner {
     std::int64_t scope;
     const Context& context;
 
-    Result<Json> operator()(const PendingDecks&) const { return pending_decks(connection, scope); }
+    Result<Json> operator()(const PendingDecks& request) const {
+        return pending_decks(connection, scope, request.first);
+    }
+    Result<Json> operator()(const Awaited& request) const { return awaited(connection, scope, request.deck); }
     Result<Json> operator()(const BootstrapState& request) const {
         return bootstrap_state(connection, scope, request.id);
     }
@@ -101,7 +104,7 @@ struct Runner {
 
 }  // namespace
 
-Result<Json> pending_decks(sql::Connection& connection, std::int64_t scope) {
+Result<Json> pending_decks(sql::Connection& connection, std::int64_t scope, const std::optional<std::string>& first) {
     static const std::string statement =
         "SELECT json_quote(ready.deck_id) FROM (" + ready_decks +
         ") ready LEFT JOIN local_learning_coverage c ON c.scope=?1 AND c.deck_id=ready.deck_id "
@@ -111,9 +114,39 @@ Result<Json> pending_decks(sql::Connection& connection, std::int64_t scope) {
         "OR c.position < coalesce((SELECT position FROM local_learning_watermark WHERE scope=?1),0) "
         "OR c.position < coalesce(rw.position,0) OR (rw.scope IS NOT NULL AND r.deck_id IS NULL) "
         "OR (rw.algorithm IS NOT NULL AND (r.algorithm!=rw.algorithm OR r.parameters!=rw.parameters)) "
-        "OR r.eligibility < rw.eligibility ORDER BY coalesce(c.position,-1),ready.deck_id LIMIT 12";
-    TRY_LET(auto decks, connection.rows<Json>(statement, scope));
+        "OR r.eligibility < rw.eligibility ORDER BY ready.deck_id IS NOT ?2,coalesce(c.position,-1),ready.deck_id "
+        "LIMIT 12";
+    TRY_LET(auto decks, connection.rows<Json>(statement, scope, first));
     return Json(std::move(decks));
+}
+
+Result<Json> awaited(sql::Connection& connection, std::int64_t scope, const std::optional<std::string>& deck) {
+    TRY_LET(const auto missing,
+            connection.first_integer(
+                "SELECT EXISTS(SELECT 1 FROM local_deck_downloads d JOIN local_library_catalog_visible c "
+                "USING(scope,deck_id) WHERE d.scope=?1 AND (?2 IS NULL OR d.deck_id=?2) "
+                "AND d.state IN ('ready','stale','queued','checking') "
+                "AND json_extract(c.metadata,'$.type')='workspace' "
+                "AND NOT EXISTS(SELECT 1 FROM local_review_read_coverage r "
+                "WHERE r.scope=d.scope AND r.deck_id=d.deck_id))",
+                scope, deck));
+    if (missing == 1) return Json("download");
+    if (!deck) return Json();
+
+    // A refused edit isn't waited for: another pass would change nothing.
+    TRY_LET(const auto edited,
+            connection.first_integer(
+                "SELECT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=?1 AND o.sync_retired=0 "
+                "AND o.entity_kind IN ('card','route') AND json_extract(o.payload,'$.learningChanged')=1 "
+                "AND (o.sync_receipt IS NULL OR (json_extract(o.sync_receipt,'$.status')='applied' "
+                "AND json_extract(o.sync_receipt,'$.revision')>coalesce((SELECT position "
+                "FROM local_learning_read_coverage WHERE scope=?1 AND deck_id=?2),-1))) "
+                "AND (json_extract(o.payload,'$.deckId')=?2 "
+                "OR o.entity_id IN (SELECT id FROM local_cards WHERE scope=?1 AND deck_id=?2 "
+                "UNION ALL SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id=?2 "
+                "UNION ALL SELECT id FROM local_routes WHERE scope=?1 AND deck_id=?2)))",
+                scope, *deck));
+    return edited == 1 ? Json("edits") : Json();
 }
 
 Result<Json> run(sql::Connection& connection, std::int64_t scope, const Context& context, const Command& command) {

@@ -29,7 +29,7 @@ TEST(LearningCommand, ReadsRequestsAndNamesWhatIsWrong) {
         {"learning", R"({"type":3,"id":"x","after":0,"page":)" + page + "}", "#3"},
         {"learning", R"({"type":"stage","id":"x","after":0,"page":)" + large_version + "}",
          "invalid value: integer `256`, expected u8"},
-        {"learning", R"({"type":13})", "invalid value: integer `13`, expected variant index 0 <= i < 13"},
+        {"learning", R"({"type":14})", "invalid value: integer `14`, expected variant index 0 <= i < 14"},
         {"learning", R"({"type":"commit_study","operation":"o","change":null})", "#11"},
         {"learning", R"({"type":"commit_study","operation":"o"})", "missing field `change`"},
         {"learning", R"(["test_start","route","diagnostic"])", "#5"},

@@ -93,6 +93,28 @@ TEST_F(ImportTest, SwapsTheRecordsInWithTheLastPage) {
     EXPECT_EQ(learner.integer("SELECT count(*) FROM local_learning_stage"), 0);
 }
 
+TEST_F(ImportTest, TellsWhetherASynchronisationHasToComeFirst) {
+    const auto awaited = [&](Json deck) { return learner.learning(Json{{"type", "awaited"}, {"deck", deck}}); };
+    EXPECT_EQ(awaited(test::deck), Json("download"));
+    EXPECT_EQ(awaited(Json()), Json("download"));
+    stage(0, {definition()}, false);
+    EXPECT_TRUE(awaited(test::deck).is_null());
+
+    learner.add_card(id("AC2"));
+    learner.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
+                "request_hash,payload,receipt) VALUES (?,'o','card',?,'create',1,'','{\"learningChanged\":true}','{}')",
+                learner.where, id("AC2"));
+    EXPECT_EQ(awaited(test::deck), Json("edits"));
+    EXPECT_TRUE(awaited(Json()).is_null());  // what was reviewed before still can be
+    learner.run("UPDATE local_outbox SET sync_receipt='{\"status\":\"applied\",\"revision\":8}'");
+    EXPECT_EQ(awaited(test::deck), Json("edits"));
+    stage(0, {definition()}, false, 8);
+    EXPECT_TRUE(awaited(test::deck).is_null());
+
+    learner.run("UPDATE local_outbox SET sync_receipt='{\"status\":\"rejected\"}'");
+    EXPECT_TRUE(awaited(test::deck).is_null());
+}
+
 TEST_F(ImportTest, KeepsWorkThatTheServerHasNotSeenAndDropsTheRest) {
     stage(0, {definition()}, false);
     learner.study(test::route, id("AS1"));

@@ -1,0 +1,54 @@
+import { expect, test, vi } from 'vitest'
+import type { AwaitedLearning } from '@/profile/account'
+import type { Profile } from '@/profile/profile'
+import { startWhenReady } from './startWhenReady'
+
+const refused = () => Object.assign(new Error('Подключитесь к сети'), { code: 'learning_changes_pending' })
+
+/** `awaited`: what the server still owes the deck, and after `bringLearning` what it owes then. */
+function deck({ awaited = ['edits', null] as AwaitedLearning[], online = true, brings = () => Promise.resolve() }) {
+  const said: string[] = []
+  const start = vi.fn(async () => {
+    if (awaited[0]) throw refused()
+    return 'started'
+  })
+  const bringLearning = vi.fn(async () => {
+    await brings()
+    awaited.shift()
+  })
+  const profile = {
+    account: { online, connectionChecked: true },
+    work: { awaitedLearning: async () => awaited[0], bringLearning },
+  } as unknown as Profile
+  const begin = (canBeOlder = false) =>
+    startWhenReady(profile, { deck: 'D', start, canBeOlder, say: (text) => said.push(text) })
+  return { begin, start, said, bringLearning }
+}
+
+test('waits for what the server makes of the cards, and says so', async () => {
+  const edited = deck({})
+  expect(await edited.begin()).toBe('started')
+  expect(edited.said).toEqual(['Отправляем ваши правки, чтобы учить их сразу…'])
+  expect(edited.start).toHaveBeenCalledTimes(1)
+
+  const nothing = deck({ awaited: [null] })
+  expect(await nothing.begin()).toBe('started')
+  expect(nothing.bringLearning).not.toHaveBeenCalled()
+})
+
+test('without a connection nobody waits, and a server that fails is named', async () => {
+  const away = deck({ online: false })
+  await expect(away.begin()).rejects.toThrow('Подключитесь к сети')
+  expect(away.bringLearning).not.toHaveBeenCalled()
+  await expect(deck({ awaited: ['edits', 'edits'] }).begin()).rejects.toThrow('Сервер пока не подготовил')
+})
+
+test('cards that can be studied as they were are not waited for without end', async () => {
+  vi.useFakeTimers()
+  const slow = deck({ brings: () => new Promise(() => {}) })
+  slow.start.mockResolvedValue('started')
+  const begun = slow.begin(true)
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(await begun).toBe('started')
+  vi.useRealTimers()
+})
