@@ -16,7 +16,7 @@ export const importDescriptions: Record<ImportStage, string> = {
   validating: 'Показываем каждый этап и количество обработанных карточек.',
   success: 'Колода добавлена в библиотеку и готова к работе.',
   error: 'Импорт не завершён. Выберите другой файл или повторите позже.',
-  duplicate: 'Эта линия и версия уже установлены. Повторный личный импорт недоступен.',
+  duplicate: 'Файл в порядке, но второй раз та же колода не добавляется.',
 }
 
 export const importStatus: Record<ImportStage, string> = {
@@ -24,7 +24,7 @@ export const importStatus: Record<ImportStage, string> = {
   validating: 'Проверка',
   success: 'Готово',
   error: 'Ошибка',
-  duplicate: 'Версия уже в библиотеке',
+  duplicate: 'Уже в библиотеке',
 }
 
 const steps = [

@@ -1,4 +1,4 @@
-import { onBeforeUnmount, ref, shallowRef } from 'vue'
+import { computed, onBeforeUnmount, ref, shallowRef } from 'vue'
 import { useProfile } from '@/profile/profile'
 import type { DeckStudy, DeckView } from '@/material/types'
 import type { ReviewSummary } from '@/learning/reviewAdapter'
@@ -9,11 +9,17 @@ const REVIEW_HOLDS_MS = 5 * 60_000
 
 /** One deck with its study routes and what is due for review. A later load makes the answers of earlier ones void. */
 export function useDeck() {
-  const { library, learning } = useProfile()
+  const { library, learning, account, work } = useProfile()
   const deck = shallowRef<DeckView | null>(null)
   const study = shallowRef<DeckStudy | null>(null)
   const review = shallowRef<ReviewSummary | null>(null)
-  const reviewObstacle = ref('')
+  const reviewProblem = shallowRef<{ text: string; needsDownload: boolean }>()
+  /** Why reviewing is impossible for now. */
+  const reviewObstacle = computed(() => {
+    const { text = '', needsDownload } = reviewProblem.value ?? {}
+    const arrives = account && (!account.connectionChecked || (account.online && work?.working))
+    return needsDownload && arrives ? 'Загружаем данные для повторения…' : text
+  })
   const error = shallowRef<unknown>()
   const structureError = ref('')
   const loading = ref(false)
@@ -46,13 +52,13 @@ export function useDeck() {
       const summary = await learning.review.summary(view.id)
       if (current !== latest) return
       review.value = summary
-      reviewObstacle.value = ''
+      reviewProblem.value = undefined
     } catch (failure) {
       if (current !== latest) return
       review.value = null
       const otherwise = 'Не удалось загрузить повторение'
       const needsDownload = errorCode(failure) === 'review_download_required'
-      reviewObstacle.value = needsDownload ? errorText(failure, otherwise) : otherwise
+      reviewProblem.value = { text: needsDownload ? errorText(failure, otherwise) : otherwise, needsDownload }
     }
   }
 
@@ -89,7 +95,8 @@ export function useDeck() {
     latest += 1
     deck.value = study.value = review.value = null
     error.value = undefined
-    structureError.value = reviewObstacle.value = ''
+    structureError.value = ''
+    reviewProblem.value = undefined
   }
 
   return { deck, study, review, reviewObstacle, error, structureError, loading, load, readReview, reset }

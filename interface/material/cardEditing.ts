@@ -128,6 +128,19 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
       return host.send<CardConflict | null>({ type: 'sync', request: { type: 'card_conflict', card } })
     },
 
+    async getServerVersion(id) {
+      const [conflicts, here] = await Promise.all([
+        host.send<Raw[]>({ type: 'sync', request: { type: 'conflicts' } }),
+        readAnswer(id),
+      ])
+      const bundle = conflicts.find((each) => each.kind === 'card' && each.id === id)?.server?.data?.bundle
+      if (!bundle) throw new Error('Сервер пока не прислал свою версию карточки.')
+      // Pictures that only the server's version has come with it once it is chosen.
+      const urls = new Map(here.bundle.assets.map((asset: CardAsset) => [asset.id, asset.url]))
+      const assets = (bundle.assets ?? []).map((asset: CardAsset) => ({ ...asset, url: urls.get(asset.id) ?? '' }))
+      return snapshot({ ...here, bundle: { ...here.bundle, ...bundle, assets } })
+    },
+
     async resolveSyncConflict(conflict, choice) {
       await writes.settle()
       await host.send({

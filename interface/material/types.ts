@@ -453,6 +453,8 @@ export interface EditorGateway {
   /** The revision of the card in the library, if it is still there. */
   cardRevision(id: string): Promise<number | undefined>
   getSyncConflict(cardId: string): Promise<CardConflict | null>
+  /** The card as the server has it, while it is in conflict with the one here. */
+  getServerVersion(cardId: string): Promise<CardSnapshot>
   resolveSyncConflict(conflict: CardConflict, choice: 'local' | 'server'): Promise<void>
   retainDraft(bundle: CardBundle, localRevision: number, creating: boolean, question?: OpenQuestion): Promise<void>
   /** `id` is the deck's id for a new card, else the card's. */

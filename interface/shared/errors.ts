@@ -27,6 +27,12 @@ export function errorCode(error: unknown): string | undefined {
   return typeof code === 'string' ? code : cause ? errorCode(cause) : undefined
 }
 
+/** What was asked for is gone, which happens to everyone and is nobody's fault. */
+export function isNotFound(error: unknown): boolean {
+  const missing = ['local_missing', 'http_404'].includes(errorCode(error) ?? '') || member(error, 'status') === 404
+  return missing || (member(error, 'cause') !== undefined && isNotFound(member(error, 'cause')))
+}
+
 export const httpErrorText = (status: number, data: unknown) =>
   errorText(data, errorText(member(data, 'error'), status === 404 ? 'Ресурс не найден' : 'Не удалось выполнить запрос'))
 

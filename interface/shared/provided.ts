@@ -17,6 +17,8 @@ export interface ShellAccount {
   openAbout?: () => void
   manageDevices?: () => void
   logout?: () => Promise<unknown>
+  /** Changes that the account's server hasn't received yet. */
+  unsent?: number
 }
 export const localShellAccountKey = key<Ref<ShellAccount | null>>('localShellAccount')
 
