@@ -64,6 +64,33 @@ it('brings a deck to the device, image by image, and has it confirmed', async ()
   expect(asked('record_verification')[0]).toMatchObject({ after: 'c', cursor: 'later', revision: 5 })
 })
 
+it('does without an image that the server lost', async () => {
+  const image = (assetId: string) => ({ assetId, bytesHash: 'hash', mimeType: 'image/png', byteCount: 1 })
+  await start({
+    list: list(root('A')),
+    missing_assets: [image('a'), image('b')],
+    download: ({ id }: { id: string }) => (id === 'a' ? failure('http_404')() : { expires: 1, signature: 's' }),
+    download_bytes: { base64: 'bytes', bytesHash: 'hash' },
+  }).run()
+  expect(
+    asked('write_asset')
+      .map(({ base64 }) => base64)
+      .sort(),
+  ).toEqual(['bytes', null])
+  expect(asked('record_verification')).toHaveLength(1)
+})
+
+it('fetches a damaged snapshot anew, once', async () => {
+  const runner = start({ list: list(root('A')), activate: inTurn(failure('local_storage'), null) })
+  await runner.run()
+  expect(asked('download_snapshot')).toHaveLength(2)
+  expect(asked('transition')).toMatchObject([{ state: 'queued' }])
+
+  log = []
+  await start({ list: list(root('A')), activate: failure('local_storage') }).run()
+  expect(asked('transition').map(({ state }) => state)).toEqual(['queued', 'queued', 'failed'])
+})
+
 it('asks about a dozen ready decks in a run, all of them in turn, and first about what has changed', async () => {
   const decks = Array.from({ length: 20 }, (_, place) => ready(String(place + 1)))
   const stale = root('stale', { state: 'stale', checksum: 'old' })

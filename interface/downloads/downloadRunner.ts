@@ -234,7 +234,8 @@ export class DownloadRunner implements Downloads, Catalog {
     for (const { id, kind, state, thumbnailsComplete } of items) {
       if (!stillCurrent()) return
       const program = kind === 'program'
-      if (state !== 'ready' || (thumbnailsComplete && !program)) continue
+      const drawn = thumbnailsComplete && !program
+      if (state !== 'checking' && (state !== 'ready' || drawn)) continue
       try {
         await thumbnails.complete({ root: id, program, fromServer: false, stillCurrent })
         if (!stillCurrent()) return

@@ -1,5 +1,5 @@
 import { errorCode } from '@/shared/errors'
-import { fetchImage } from '@/sync/images'
+import { fetchImage, isUndeliverable } from '@/sync/images'
 import { SyncFailure, type AssetReference, type Send } from '@/native/requests'
 import type { DownloadThumbnails } from './downloadThumbnails'
 import type { DownloadState } from '@/sync/inventory'
@@ -78,6 +78,7 @@ export function verify(
 export class RootDownload {
   private readonly program: boolean
   private staging: Staging
+  private damaged = false
 
   constructor(
     private readonly host: RootHost,
@@ -116,7 +117,7 @@ export class RootDownload {
     if (gaveUp) return true
     const here = root.state === 'ready' || root.state === 'checking'
     if (!here || verdict.decision !== 'current' || !verdict.cursor) return false
-    if (!root.thumbnailsComplete) await this.completeThumbnails()
+    if (root.state === 'checking' || !root.thumbnailsComplete) await this.completeThumbnails()
     await this.confirm(root.checksum ?? noChecksum, root.verifiedCursor, verdict.cursor, boundary.revision)
     if (root.state === 'checking' || !root.thumbnailsComplete) host.onChange(true)
     return true
@@ -124,7 +125,7 @@ export class RootDownload {
 
   /** Whether the material is here now, or known to be out of reach. */
   private async attempt(): Promise<boolean> {
-    let activated = false
+    let step: 'fetch' | 'activate' | 'finish' = 'fetch'
     try {
       await this.stage()
       const { token, manifest, snapshotCursor } = this.staging
@@ -139,6 +140,7 @@ export class RootDownload {
         await this.restart()
         return false
       }
+      step = 'activate'
       await this.host.local({
         type: 'activate',
         id: this.root.id,
@@ -148,7 +150,7 @@ export class RootDownload {
         general_cursor: boundary.cursor,
         revision: boundary.revision,
       })
-      activated = true
+      step = 'finish'
       this.host.onChange()
       return await this.finish(manifest.checksum, verdict.cursor)
     } catch (error) {
@@ -158,7 +160,15 @@ export class RootDownload {
         return false
       }
       // The library changed since the server was asked: what was fetched still holds.
-      if (code === 'local_conflict' && !activated) return false
+      if (code === 'local_conflict' && step !== 'finish') return false
+      if (code === 'local_storage' && step === 'activate') {
+        // The snapshot isn't what it claims to be. It would be kept and found wrong for as long as the server has it.
+        await this.restart()
+        if (!this.damaged) {
+          this.damaged = true
+          return false
+        }
+      }
       throw error
     }
   }
@@ -215,17 +225,22 @@ export class RootDownload {
       for (const reference of waiting) {
         if (!goesOn) return
         const source = this.program ? { deck: reference.downloadRootId, program: id } : { deck: id }
-        const base64 = await fetchImage(this.host.remote, reference, source).catch(async (error) => {
-          if (errorCode(error) !== 'http_404') throw error
+        const write = (base64: string | null) => {
+          this.check()
+          return this.host.local({ type: 'write_asset', id, reference, base64 })
+        }
+        try {
+          const base64 = await fetchImage(this.host.remote, reference, source)
+          if (!goesOn) return
+          await write(base64)
+        } catch (error) {
+          if (!isUndeliverable(error)) throw error
           const verdict = await ask()
-          if (await this.isRefused(verdict)) return undefined
+          if (await this.isRefused(verdict)) goesOn = false
           if (verdict.decision === 'changed') throw new SyncFailure('Колода изменилась.', 'http_410')
-          throw new SyncFailure('Обязательный файл колоды недоступен.')
-        })
-        if (base64 === undefined) goesOn = false
-        if (!goesOn) return
-        this.check()
-        await this.host.local({ type: 'write_asset', id, reference, base64 })
+          if (!goesOn) return
+          await write(null)
+        }
       }
     }
     const stop = (error: unknown) => {

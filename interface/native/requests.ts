@@ -37,6 +37,8 @@ export interface SyncStatus extends Partial<SyncState> {
   automaticallyResolved?: number
   /** Ratings, runs and tests from before the account that won't go into it; told once. */
   learningLeftOnDevice?: number
+  /** Images of the account's own cards that the server couldn't deliver. */
+  undeliverable?: number
   error?: unknown
 }
 

@@ -165,7 +165,7 @@ it.each([
   expect(asked('record_run')).toEqual([{ type: 'record_run', succeeded: false, retry_at: 1030 }])
 })
 
-it('stores the images that arrive, then tells of the first that did not', async () => {
+it('stores the images that arrive, and tells how many the server could not deliver', async () => {
   const { exchange, asked } = between({
     pending_assets: ['A', 'B', 'C', 'D'].map(image),
     download: ({ id }: any) => ({ expires: 1, signature: id }),
@@ -177,9 +177,26 @@ it('stores the images that arrive, then tells of the first that did not', async 
       failure('asset_url_expired'),
     ),
   })
-  expect(await exchange.run()).toMatchObject({ phase: 'error', error: { code: 'download_asset_changed' } })
+  expect(await exchange.run()).toMatchObject({ phase: 'error', error: { code: 'asset_url_expired' } })
   expect(asked('write_asset')).toMatchObject([{ reference: { assetId: 'C' }, base64: 'c' }])
   expect(asked('download').map(({ id }) => id)).toEqual(['A', 'B', 'C', 'C', 'D', 'D'])
+})
+
+it('gives the server its original again when an image made of it is gone', async () => {
+  const original = image('mine')
+  const answers = (...bytes: unknown[]) => ({
+    pending_assets: [{ ...image('A'), original }, image('B')],
+    download: { expires: 1, signature: 's' },
+    download_bytes: inTurn(...bytes),
+    check: { staged: false },
+    read_asset: 'my bytes',
+    upload: { staged: true },
+  })
+  const found = { base64: 'a', bytesHash: 'hash A' }
+  const healed = between(answers(failure('http_404'), found, failure('http_404')))
+  expect(await healed.exchange.run()).toMatchObject({ phase: 'ready', undeliverable: 1 })
+  expect(healed.asked('upload')).toMatchObject([{ reference: original, base64: 'my bytes' }])
+  expect(healed.asked('write_asset')).toMatchObject([{ base64: 'a' }])
 })
 
 it('makes one more pass for edits put on top of the newest versions, and one for whoever asks during a pass', async () => {

@@ -1,5 +1,5 @@
 import { errorCode } from '@/shared/errors'
-import { fetchImage } from './images'
+import { fetchImage, isUndeliverable } from './images'
 import { SyncFailure, type AssetReference, type Send, type SyncState, type SyncStatus } from '@/native/requests'
 
 const retryAfterFailureSeconds = 30
@@ -42,6 +42,10 @@ interface SnapshotPage {
   changes: Change[]
   scope: string[]
   projections: Record<string, number>
+}
+interface PendingImage extends AssetReference {
+  /** What the server made it of, when that is on this device. */
+  original?: AssetReference | null
 }
 interface PullPage {
   cursor: string
@@ -157,10 +161,10 @@ export class SyncExchange {
       this.onStatus({ phase: 'syncing', ...state })
       this.waiting = state.pending - state.conflicts
       this.answered = 0
-      await this.exchange()
+      const undeliverable = await this.exchange()
       const recorded = await this.local<SyncStatus>({ type: 'record_run', succeeded: true, retry_at: null })
       if (recorded.rebased) this.onChanges()
-      return { ...recorded, phase: recorded.pending ? 'pending' : 'ready' }
+      return { ...recorded, undeliverable, phase: recorded.pending ? 'pending' : 'ready' }
     } catch (error) {
       // What was taken in before the connection was lost is in the library already.
       this.announceChanges()
@@ -173,7 +177,8 @@ export class SyncExchange {
     }
   }
 
-  private async exchange() {
+  /** Answers how many images the server couldn't deliver. */
+  private async exchange(): Promise<number> {
     const handshake = await this.handshake()
     await this.sendPending(handshake)
 
@@ -193,8 +198,9 @@ export class SyncExchange {
 
     await this.pull(cursor)
     this.announceChanges()
-    await this.downloadImages()
+    const undeliverable = await this.downloadImages()
     this.assertActive()
+    return undeliverable
   }
 
   private noteChange() {
@@ -401,22 +407,30 @@ export class SyncExchange {
     }
   }
 
-  private async downloadImages() {
-    const references = await this.local<AssetReference[]>({ type: 'pending_assets' })
+  private async downloadImages(): Promise<number> {
+    const references = await this.local<PendingImage[]>({ type: 'pending_assets' })
     const failures: unknown[] = []
-    for (const reference of references) {
+    let undeliverable = 0
+    for (const { original, ...reference } of references) {
       this.assertActive()
       try {
-        const base64 = await fetchImage(this.remote, reference)
+        const base64 = await fetchImage(this.remote, reference).catch(async (error) => {
+          if (errorCode(error) !== 'http_404' || !original) throw error
+          // The server made this image of ours. Given the original once more, it may make it again.
+          await this.uploadImages([original])
+          return fetchImage(this.remote, reference)
+        })
         this.assertActive()
         await this.local({ type: 'write_asset', reference, base64 })
         this.noteChange()
       } catch (error) {
-        failures.push(error)
+        if (isUndeliverable(error)) undeliverable += 1
+        else failures.push(error)
       }
     }
     if (failures.length) throw failures[0]
     this.announceChanges()
+    return undeliverable
   }
 }
 

@@ -7,6 +7,13 @@ export interface ImageSource {
   program?: string
 }
 
+/**
+ * Whether the server has lost an image, or stores another one in its place. Asking again won't help now, and neither the
+ * other images nor the rest of a synchronisation may wait for it.
+ */
+export const isUndeliverable = (error: unknown) =>
+  ['http_404', 'download_asset_changed', 'local_invalid'].includes(errorCode(error) ?? '')
+
 /** Answers the base64 text of an image of the server. */
 export async function fetchImage(remote: Send, reference: AssetReference, source: ImageSource = {}): Promise<string> {
   const image = { id: reference.assetId, ...source }

@@ -29,6 +29,8 @@ export interface DownloadItem {
   thumbnailsComplete: number
   /** Usable as it was before, while a newer state is on its way. */
   cachedProgram: number
+  /** Images that the server couldn't deliver: their cards are here without them. */
+  undeliverable?: number
 }
 
 export const expectedItems = ({ items, expected }: Inventory) => {

@@ -228,7 +228,7 @@ function connectionNotice(input: NoticeInput): Notice | undefined {
         : 'Сорвела проверит связь автоматически. Можно повторить проверку сейчас.'
     return { title: 'Нет связи с сервером', description, action: 'retry' }
   }
-  if (problem) return { title: stageFailure(problem.stage), ...failureAdvice(problem.code) }
+  if (problem) return { title: stageFailure(problem), ...failureAdvice(problem.code) }
   if (input.open && pending > conflicts) {
     return {
       title: 'Правки ждут отправки',
@@ -243,6 +243,9 @@ function connectionNotice(input: NoticeInput): Notice | undefined {
 function failureAdvice(code = ''): Pick<Notice, 'description' | 'action'> {
   if (code === 'http_429') {
     return { description: 'Сервер просит подождать. Повторите синхронизацию через минуту.', action: 'retry' }
+  }
+  if (code === 'local_no_space') {
+    return { description: 'Освободите место на диске и повторите синхронизацию. Правки не потеряны.', action: 'retry' }
   }
   if (['transport', 'network', 'unavailable'].includes(code) || code.startsWith('http_5')) {
     return {
@@ -283,5 +286,17 @@ export function syncNotices(input: NoticeInput): Notice[] {
       action: 'retry',
     })
   }
+  if (undeliverableImages(input)) {
+    notices.push({
+      title: 'Сервер не отдал часть изображений',
+      description:
+        'Карточки открываются без них. Повторите синхронизацию позже. Если изображений всё ещё нет, добавьте их в ' +
+        'карточки заново.',
+      action: 'retry',
+    })
+  }
   return notices
 }
+
+export const undeliverableImages = ({ status, inventory }: Pick<NoticeInput, 'status' | 'inventory'>): boolean =>
+  Boolean(status.undeliverable) || Boolean(inventory && expectedItems(inventory).some((item) => item.undeliverable))

@@ -11,7 +11,7 @@ import { errorCode, errorText } from '@/shared/errors'
 import { countOf } from '@/shared/text'
 import { useUiStore } from '@/shared/ui'
 import { SyncExchange } from './exchange'
-import { fetchImage } from './images'
+import { fetchImage, isUndeliverable } from './images'
 import type { Inventory } from './inventory'
 import type { DisputedVersion, Problem, SyncDetails } from './issues'
 import { LearningImport } from './learningImport'
@@ -233,12 +233,18 @@ export class LibrarySync implements LibraryWork {
   async fetchCardImages(card: string) {
     if (!this.account.online) return false
     const references = await this.local<AssetReference[]>({ type: 'pending_card_assets', id: card })
+    let fetched = false
     for (const reference of references) {
-      const base64 = await fetchImage(this.gate.request, reference)
-      if (!this.account.isActive()) break
-      await this.local({ type: 'write_asset', reference, base64 })
+      try {
+        const base64 = await fetchImage(this.gate.request, reference)
+        if (!this.account.isActive()) break
+        await this.local({ type: 'write_asset', reference, base64 })
+        fetched = true
+      } catch (error) {
+        if (!isUndeliverable(error)) throw error
+      }
     }
-    return references.length > 0
+    return fetched
   }
 
   /* ---- For the panel and its dialog ---- */
@@ -271,7 +277,7 @@ export class LibrarySync implements LibraryWork {
     state.reloading = false
     state.reloadStatus =
       state.phase === 'error'
-        ? stageFailure(state.problem?.stage)
+        ? stageFailure(state.problem)
         : state.phase === 'settled'
           ? 'Данные библиотеки обновлены.'
           : 'Загрузка прервана. Проверьте связь с сервером.'

@@ -1,4 +1,5 @@
 import { expectedItems, isComplete, type DownloadItem, type Inventory } from './inventory'
+import { undeliverableImages } from './issues'
 import type { SyncStatus } from '@/native/requests'
 import type { SyncPhase } from './runner'
 
@@ -84,6 +85,9 @@ export function panelStatus(input: PanelInput): PanelStatus {
     return { label, icon: 'waiting', count }
   }
   if (pending) return { label: 'Правки ждут отправки', icon: 'waiting' }
+  if (undeliverableImages(input)) {
+    return { label: 'Сервер не отдал часть изображений', icon: 'warning', detail: 'Карточки открываются без них.' }
+  }
   return { label: writable ? 'Библиотека синхронизирована' : 'Библиотека обновлена', icon: 'complete' }
 }
 

@@ -1,10 +1,12 @@
 import type { SyncStage } from './runner'
 
 /** What a synchronisation didn't manage, by the stage that failed. */
-export const stageFailure = (stage: SyncStage | undefined) =>
-  ({
-    learning: 'Не удалось обновить учебные данные',
-    catalog: 'Не удалось обновить список материалов',
-    downloads: 'Не удалось подготовить материалы для офлайна',
-    changes: 'Обмен с сервером прерван',
-  })[stage ?? 'changes']
+export const stageFailure = ({ code, stage }: { code?: string; stage?: SyncStage } = {}) =>
+  code === 'local_no_space'
+    ? 'На диске не осталось места'
+    : {
+        learning: 'Не удалось обновить учебные данные',
+        catalog: 'Не удалось обновить список материалов',
+        downloads: 'Не удалось подготовить материалы для офлайна',
+        changes: 'Обмен с сервером прерван',
+      }[stage ?? 'changes']

@@ -14,7 +14,7 @@
 // alone, so its former state stays usable until the next one is complete.
 #define USABLE_DECK_ROOT(dl)                                                                                           \
     "(" dl ".thumbnails_complete=1 AND (" dl ".state='ready'"                                                          \
-    " OR (" dl ".state IN ('stale','queued','failed','no_space','quota') AND EXISTS("                                  \
+    " OR (" dl ".state IN ('stale','queued','checking','failed','no_space','quota') AND EXISTS("                       \
     "SELECT 1 FROM local_download_only u WHERE u.scope=" dl ".scope AND u.kind='deck' AND u.entity_id=" dl             \
     ".deck_id))))"
 

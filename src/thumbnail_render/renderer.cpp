@@ -248,11 +248,16 @@ std::string new_token() {
 
 }  // namespace
 
-std::optional<Size> image_size(const Json& bundle, bool cover) {
+Size image_size(const Json& bundle, bool cover) {
     const Json& card = bundle["document"]["card"];
-    const double width = card["width"].number().value_or(0);
-    const double height = card["height"].number().value_or(0);
-    if (!std::isfinite(width) || !std::isfinite(height) || width <= 0 || height <= 0) return std::nullopt;
+    double width = card["width"].number().value_or(0);
+    double height = card["height"].number().value_or(0);
+    if (!std::isfinite(width) || !std::isfinite(height) || width <= 0 || height <= 0) {
+        // The page draws such a card on a standard sheet.
+        width = 900;
+        height = 1340;
+        if (card["orientation"] == Json("landscape")) std::swap(width, height);
+    }
     if (cover) return Size{300, 201};
     const double scale = std::min(360 / std::max(width, height), 200 / std::min(width, height));
     const auto side = [&](double length) { return static_cast<int>(std::max(1.0, std::round(length * scale))); };
@@ -260,17 +265,16 @@ std::optional<Size> image_size(const Json& bundle, bool cover) {
 }
 
 Answer render(const config::Assets& assets, const Json& bundle, bool cover) {
-    const auto size = image_size(bundle, cover);
-    if (!size) return failed();
+    const Size size = image_size(bundle, cover);
     const std::string token = new_token();
     const Json detail{
-        {"bundle", bundle}, {"cover", cover}, {"height", size->height}, {"token", token}, {"width", size->width}};
+        {"bundle", bundle}, {"cover", cover}, {"height", size.height}, {"token", token}, {"width", size.width}};
     std::string script = "window.dispatchEvent(new CustomEvent('sorvela-thumbnail',{detail:" + detail.dump() + "}));";
 
     // Shared, for the picture may come when its caller no longer waits.
     const auto answer = std::make_shared<std::promise<Answer>>();
     auto waiting = answer->get_future();
-    Shell::post([&assets, answer, job = Job{token, std::move(script), *size, {}}]() mutable {
+    Shell::post([&assets, answer, job = Job{token, std::move(script), size, {}}]() mutable {
         static Renderer* const renderer = new Renderer(assets);
         job.reply = [answer](Answer value) { answer->set_value(std::move(value)); };
         renderer->start(std::move(job));

@@ -16,7 +16,7 @@ struct Size {
 };
 
 // Of a card's image: at most 360 by 200 on the long and the short side. None for a card without a size.
-std::optional<Size> image_size(const Json& bundle, bool cover);
+Size image_size(const Json& bundle, bool cover);
 
 // Answers {mimeType, width, height, base64}. One image at a time: a second request is refused, not queued.
 // Waits for the picture, so workers only; `assets` must live as long as the process.

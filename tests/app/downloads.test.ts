@@ -109,6 +109,19 @@ test('a deck of the catalog is studied without a connection, leaves the device a
   expect([cards(), hasPicture()]).toEqual(['Марс,Венера', true])
 })
 
+test('an image that the server lost keeps nothing else from the device, and comes when it is found', async () => {
+  const lost = { match: 'GET /sync/assets/*/bytes*', times: 0, answer: { status: 404 } }
+  server.faults.push(lost)
+  await offerDeck()
+  await signIn()
+  await isHere()
+  await app.find('text=Сервер не отдал часть изображений')
+  server.faults.length = 0
+  await synchronise()
+  await expect.poll(hasPicture, { timeout: 30_000 }).toBe(true)
+  await app.find('text=Библиотека синхронизирована')
+})
+
 test('a kill at any step leaves the deck as it was, and the next start brings the new one', async () => {
   await offerDeck()
   await signIn()

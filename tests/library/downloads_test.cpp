@@ -345,6 +345,9 @@ TEST(Downloads, KeepWhatIsUsableUntilTheNextStateIsWhole) {
     EXPECT_EQ((*device.ask({{"type", "list"}})["items"].items())[0]["cachedProgram"], Json(1));
     device.ask(device.activate(second, "s2"));
     EXPECT_EQ(device.titles("local_cards"), "Новая");
+    // The connection may end here.
+    EXPECT_EQ(device.shown(), "Новая");
+    EXPECT_EQ((*device.ask({{"type", "list"}})["items"].items())[0]["cachedProgram"], Json(1));
     device.draw_thumbnails();
     device.ask(device.verify(second));
     EXPECT_EQ(device.shown(), "Новая");
@@ -450,6 +453,33 @@ TEST(Downloads, FitIntoTheQuotaAndOntoTheDisk) {
     device.ask({{"type", "retry_downloads"}});
     device.ask(Device::write(image, reference(image)));
     EXPECT_EQ(device.ask({{"type", "list"}})["reservedBytes"], Json(image.size()));
+}
+
+TEST(Downloads, DoWithoutAnImageThatTheServerLost) {
+    Device device;
+    const std::string image = picture("a large one");
+    const Json::Array all{Device::read_only_deck(1), Device::offered_card(card_id, 1, {reference(image)})};
+    const auto undeliverable = [&] { return (*device.ask({{"type", "list"}})["items"].items())[0]["undeliverable"]; };
+    device.ask(Device::queue());
+    device.stage_all(all);
+    Json lost = Device::write(image, reference(image));
+    lost.set("base64", nullptr);
+    device.ask(lost);
+    device.ask(device.activate(all));
+    device.draw_thumbnails();
+    device.ask(device.verify(all));
+    EXPECT_EQ(device.shown(), "Карточка");
+    EXPECT_EQ(undeliverable(), Json(1));
+    must(library::Library::open(device.connection(), device.directory));
+    EXPECT_EQ(device.state(), "ready");
+
+    // Asked for once more, the server may have found it.
+    device.ask({{"type", "retry_downloads"}});
+    EXPECT_EQ(device.shown(), "Карточка");
+    device.stage_all(all, "s2");
+    EXPECT_EQ(undeliverable(), Json(0));
+    device.ask(Device::write(image, reference(image)));
+    device.ask(device.activate(all, "s2"));
 }
 
 TEST(Downloads, GoToRepairWhenAnImageIsLost) {

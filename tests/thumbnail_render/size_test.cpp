@@ -14,6 +14,7 @@ TEST(ThumbnailSize, KeepsTheCardsProportions) {
     EXPECT_EQ(size("{'width': 1080, 'height': 1920}"), (Size{200, 356}));
     EXPECT_EQ(size("{'width': 1, 'height': 10000}"), (Size{1, 360}));
     EXPECT_EQ(size("{'width': 900, 'height': 1340}", true), (Size{300, 201}));
-    EXPECT_EQ(size("{'width': '900', 'height': 1340}", true), std::nullopt);
-    EXPECT_EQ(size("{'width': 900, 'height': 0}"), std::nullopt);
+    // A standard sheet, as the page draws a card without a size.
+    EXPECT_EQ(size("{'width': 900, 'height': 0}"), size("{'width': 900, 'height': 1340}"));
+    EXPECT_EQ(size("{'orientation': 'landscape'}"), size("{'width': 1340, 'height': 900}"));
 }

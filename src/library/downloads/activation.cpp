@@ -248,8 +248,9 @@ Result<void> activate(sql::Transaction& transaction, std::int64_t scope, const s
                          " AND da.bytes_hash=a.bytes_hash WHERE a.scope=p.scope AND a.id=p.asset_id"
                          " AND da.deck_id=?2)",
                          scope, root));
+    // A deck that was usable stays so, even if the connection ends before its small images are complete.
     TRY(transaction->run("UPDATE local_deck_downloads SET state='checking',checksum=?,verified_cursor=?,title=?,"
-                         "thumbnails_complete=0 WHERE scope=? AND deck_id=?",
+                         "thumbnails_complete=(thumbnails_complete AND root_kind='deck') WHERE scope=? AND deck_id=?",
                          manifest["checksum"].text(), cursor, activation.title, scope, root));
     TRY(reset_stage(transaction, scope, root));
     return prune_members(transaction, scope);

@@ -61,7 +61,7 @@ struct CompleteCachedThumbnails {
 struct WriteAsset {
     std::string id;
     Json reference;
-    std::string base64;
+    std::optional<std::string> base64;  // none: the server can't deliver it, and the rest goes on without
 };
 struct Activate {
     std::string id;

@@ -77,11 +77,18 @@ Result<void> write_asset(const Workspace& workspace, const WriteAsset& request) 
                 " WHERE a.scope=? AND a.deck_id=? AND a.bytes_hash=? AND a.reference=? AND d.state='queued'",
                 workspace.scope, request.id, hash, reference.dump()));
     if (!awaited) return std::unexpected(outdated);
+    if (!request.base64) {
+        TRY(workspace.connection.run(
+            "UPDATE local_download_assets SET reference=json_set(reference,'$.undeliverable',1)"
+            " WHERE scope=? AND deck_id=? AND bytes_hash=?",
+            workspace.scope, request.id, hash));
+        return {};
+    }
     const auto bytes = reference["byteCount"].unsigned_integer();
     if (!bytes) return std::unexpected(LibraryError::Storage);
     if (!assets::verified(workspace.images, hash, *bytes)) TRY(check_capacity(workspace, *bytes));
     TRY_LET(const assets::File file,
-            assets::prepare(workspace.images, reference["mimeType"].text(), request.base64, files::Flush::Later));
+            assets::prepare(workspace.images, reference["mimeType"].text(), *request.base64, files::Flush::Later));
     if (file.hash == hash && file.byte_count == *bytes) return {};
     TRY(assets::recover(workspace.connection, workspace.images));
     return std::unexpected(LibraryError::invalid("Контрольная сумма изображения не совпала."));

@@ -177,9 +177,12 @@ struct Runner {
     Result<Json> operator()(const ProgramCard& request) const { return program_card(workspace, request); }
 
     Result<Json> operator()(const RetryDownloads&) const {
-        TRY(connection.run("UPDATE local_deck_downloads SET state='queued' WHERE scope=?"
-                           " AND state IN ('failed','no_space','quota')",
-                           scope));
+        TRY(connection.run(
+            "UPDATE local_deck_downloads AS d SET state='queued' WHERE scope=?"
+            " AND (state IN ('failed','no_space','quota') OR (state='ready' AND root_kind='deck' AND EXISTS("
+            "SELECT 1 FROM local_download_assets a WHERE a.scope=d.scope AND a.deck_id=d.deck_id"
+            " AND json_extract(a.reference,'$.undeliverable')=1)))",
+            scope));
         return Json();
     }
     Result<Json> operator()(const Queue& request) const { return null_after(queue(connection, scope, request)); }

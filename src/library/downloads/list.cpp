@@ -20,10 +20,12 @@ Result<Json> list(const Workspace& workspace) {
         // Of decks, too: usable as it was before the download that is under way. The user's own decks change with
         // synchronisation, so a download only completes them.
         "'cachedProgram',d.state!='ready' AND ((" USABLE_PROGRAM_ROOT ") OR (d.root_kind='deck'"
-        " AND ((d.thumbnails_complete=1 AND d.state IN ('stale','queued','failed','no_space','quota'))"
+        " AND ((d.thumbnails_complete=1 AND d.state IN ('stale','queued','checking','failed','no_space','quota'))"
         " OR (d.state='checking' AND NOT EXISTS(SELECT 1 FROM local_download_only o"
         " WHERE o.scope=d.scope AND o.kind='deck' AND o.entity_id=d.deck_id)))"
         " AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.deck_id))),"
+        "'undeliverable',(SELECT count(*) FROM local_download_assets u WHERE u.scope=d.scope AND u.deck_id=d.deck_id"
+        " AND json_extract(u.reference,'$.undeliverable')=1),"
         "'downloadable',root_kind='program' OR EXISTS(SELECT 1 FROM local_library_catalog c"
         " WHERE c.scope=d.scope AND c.deck_id=d.deck_id AND c.downloadable=1"
         " AND NOT EXISTS(SELECT 1 FROM local_offline_exclusions e WHERE e.scope=c.scope AND e.deck_id=c.deck_id)"

@@ -29,7 +29,7 @@ Result<std::vector<Json>> missing_images(sql::Connection& connection, const std:
                                          std::int64_t scope, const std::string& root) {
     TRY_LET(auto references,
             connection.rows<Json>("SELECT reference FROM local_download_assets WHERE scope=? AND deck_id=?"
-                                  " ORDER BY bytes_hash",
+                                  " AND json_extract(reference,'$.undeliverable') IS NULL ORDER BY bytes_hash",
                                   scope, root));
     std::erase_if(references, [&](const Json& reference) {
         return assets::verified(images, reference["bytesHash"].text(),

@@ -24,7 +24,7 @@ namespace library::downloads {
 // The programs of the library screen: downloaded ones with their material, others with their summary.
 [[nodiscard]] Result<std::vector<Json>> library_programs(sql::Connection& connection, std::int64_t scope);
 
-// The images of a download root that are not on this device.
+// The images of a download root that are not on this device, but for those that the server can't deliver.
 [[nodiscard]] Result<std::vector<Json>> missing_images(sql::Connection& connection, const std::filesystem::path& images,
                                                        std::int64_t scope, const std::string& root);
 // Sends downloads with missing or damaged images to repair: all of them, or those of one scope.

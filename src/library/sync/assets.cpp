@@ -38,7 +38,12 @@ Result<void> remember_asset(sql::Transaction& transaction, std::int64_t scope, c
 Result<Json> pending_assets(sql::Connection& connection, std::int64_t scope, const std::optional<std::string>& card) {
     TRY_LET(auto images, connection.rows<Json>(
                              "SELECT json_object('assetId',a.id,'bytesHash',a.bytes_hash,'mimeType',a.mime_type,"
-                             "'byteCount',a.byte_count) FROM local_sync_pending_assets p"
+                             "'byteCount',a.byte_count,'original',(SELECT json_object('assetId',o.id,"
+                             "'bytesHash',o.bytes_hash,'mimeType',o.mime_type,'byteCount',o.byte_count)"
+                             " FROM local_sync_asset_mappings m"
+                             " JOIN local_assets o ON o.scope=m.scope AND o.id=m.original_id"
+                             " WHERE m.scope=p.scope AND m.canonical_id=a.id AND o.id!=a.id LIMIT 1))"
+                             " FROM local_sync_pending_assets p"
                              " JOIN local_assets a ON a.scope=p.scope AND a.id=p.asset_id"
                              " WHERE p.scope=?1 AND EXISTS(SELECT 1 FROM local_card_assets r"
                              " JOIN local_cards c ON c.scope=r.scope AND c.id=r.card_id"

@@ -137,7 +137,11 @@ TEST(Exchange, NamesQuestionsAndImagesAsTheServerDoes) {
     ASSERT_TRUE(ack(device, receipt).is_null());
 
     // The server's image is fetched, and only the very one.
-    EXPECT_EQ(device.sync({{"type", "pending_assets"}}), Json::array({canonical}));
+    Json awaited = canonical;
+    Json original = reference;
+    original.erase("handle");
+    awaited.set("original", original);
+    EXPECT_EQ(device.sync({{"type", "pending_assets"}}), Json::array({awaited}));
     const auto write = [&](const std::string& content) {
         return device.sync({{"type", "write_asset"}, {"reference", canonical}, {"base64", base64::encode(content)}});
     };
