@@ -1,7 +1,7 @@
 import { clamp, type Box } from '@/editor/model/blockGeometry'
 import { closeness, gapBetween } from './candidateCheck'
 import { comparisonGap } from './evidence'
-import { sharedPart } from './layoutInput'
+import { sharedPart } from './groups'
 import { leastColumn, margin, marginsOf, pageCells, panelInset } from './surface'
 import type { Candidate, LayoutBlock, LayoutInput, Placed, Sample } from './types'
 import { hangingTogether, sameLine } from './units'
@@ -144,8 +144,11 @@ export function correctLocally(
   )
   const { content: top } = marginsOf(input)
   const bottom = pageCells(orientation).rows - top
+  /** What may stand closer than others stays as far apart as its author put it. */
+  const wantedBetween = (a: LayoutBlock, b: LayoutBlock) =>
+    Math.max(gapBetween(input, a, b, gap), clamp(b.source.y - a.source.y - a.source.h, 0, gap))
   const tooClose = (a: LayoutBlock, box: Box, b: LayoutBlock, other: Box) =>
-    closeness(box, other, gapBetween(input, a, b, gap)) > 0
+    closeness(box, other, wantedBetween(a, b)) > 0
 
   const attempt = (keepsSpareHeight: boolean): Map<string, Placed> | undefined => {
     const places = new Map<string, Placed>()
@@ -161,7 +164,7 @@ export function correctLocally(
           // Side by side there is no room to make.
           const isBeside = block.source.y < above.source.y + above.source.h - 0.05 && !isOver(above, block)
           if (block.locked || fixed.has(block) || isBeside) return undefined
-          down += Math.ceil(placed.y + placed.h + gapBetween(input, above, block, gap) - moved.y - 0.001)
+          down += Math.ceil(placed.y + placed.h + wantedBetween(above, block) - moved.y - 0.001)
         }
       }
       if (down && row.some(({ locked }) => locked)) return undefined

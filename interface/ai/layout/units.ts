@@ -1,4 +1,5 @@
 import type { Box } from '@/editor/model/blockGeometry'
+import { leastColumn } from './surface'
 import type { Grid, LayoutBlock, Relation, Unit } from './types'
 
 /** What begins within so many rows of each other was put side by side. */
@@ -40,27 +41,23 @@ export function hangingTogether<Part>(parts: readonly Part[], hang: (a: Part, b:
   return sets
 }
 
-interface Row {
-  columns: Item[][]
-}
-
 const byPlace = (a: Box, b: Box) => a.y - b.y || a.x - b.x
-const isPicture = ({ unit }: Item) =>
-  leavesOf(unit).some(({ type }) => type !== 'text' && type !== 'shape' && type !== 'formula')
-
-const isImage = ({ unit }: Item) => leavesOf(unit).some(({ type }) => type === 'image')
+const holds = ({ unit }: Item, ...types: LayoutBlock['type'][]) =>
+  leavesOf(unit).some(({ type }) => types.includes(type))
 
 /** The columns of what stands side by side on purpose. */
-function rowOf(band: Item[]): Row | undefined {
+function columnsOf(band: Item[]): Item[][] | undefined {
   const columns = hangingTogether(band, isInColumn)
     .map((column) => column.toSorted(byPlace))
     .sort((a, b) => boxAround(a).x - boxAround(b).x)
   const tops = columns.map(([first]) => first!.y)
   if (columns.length < 2 || Math.max(...tops) - Math.min(...tops) > sameLine) return undefined
   // Around a picture, texts may run on in any way.
-  const isIllustrated = columns.some((column) => column.length === 1 && isPicture(column[0]!))
-  const isGroup = band.some(({ unit }) => !isGrid(unit) && unit.type === 'group')
-  return isIllustrated && !isGroup && band.length > columns.length ? undefined : { columns }
+  const isIllustrated = columns.some(
+    (column) => column.length === 1 && holds(column[0]!, 'image', 'diagram', 'table', 'code'),
+  )
+  const isGroup = band.some((item) => holds(item, 'group'))
+  return isIllustrated && !isGroup && band.length > columns.length ? undefined : columns
 }
 
 /** Puts what stands below some columns into them, unless it has another place or width. */
@@ -71,6 +68,7 @@ function continued(columns: readonly Box[], items: readonly Item[]): Item[][] | 
     const column = columns[met[0]!]
     if (met.length !== 1 || Math.abs(column!.x - item.x) > sameColumn || item.w > column!.w + sameColumn)
       return undefined
+    // A short line at the foot of columns is more likely a remark on all of them.
     if (items.length === 1 && item.w < column!.w - sameColumn) return undefined
     cells[met[0]!]!.push(item)
   }
@@ -80,7 +78,7 @@ function continued(columns: readonly Box[], items: readonly Item[]): Item[][] | 
 function gridOf(rows: Item[][][]): Grid {
   const columns = rows[0]!.map((_, index) => boxAround(rows.flatMap((row) => row[index]!)))
   return {
-    columns: columns.map(({ w }) => ({ share: w, least: Math.min(14, w) })),
+    columns: columns.map(({ w }) => ({ share: w, least: Math.min(leastColumn, w) })),
     rows: rows.map((row) => row.map((cell) => cell.map(({ unit }) => unit))),
     own: true,
   }
@@ -104,21 +102,21 @@ export function unitsOf(blocks: readonly LayoutBlock[], relations: readonly Rela
   const add = (...units: Unit[]) => found.push({ units, order: Math.min(...units.map(orderOf)) })
   for (let at = 0; at < bands.length;) {
     const band = bands[at++]!
-    const row = rowOf(band)
-    if (!row) {
+    const columns = columnsOf(band)
+    if (!columns) {
       for (const { unit } of band) add(unit)
       continue
     }
-    const rows = [row.columns]
+    const rows = [columns]
     for (; bands[at]; at++) {
-      const next = continued(row.columns.map(boxAround), bands[at]!)
+      const next = continued(columns.map(boxAround), bands[at]!)
       if (!next) break
       rows.push(next)
     }
     // A picture has its caption with it, and can as well stand above what it was put beside.
-    const isIllustration = row.columns.some((_, index) => {
+    const isIllustration = columns.some((_, index) => {
       const [picture, ...more] = rows.flatMap((cells) => cells[index]!)
-      return !more.length && isImage(picture!)
+      return !more.length && holds(picture!, 'image')
     })
     add(...(isIllustration ? rows.flat(2).map(({ unit }) => unit) : [gridOf(rows)]))
   }
