@@ -196,6 +196,8 @@ export interface Integration {
     extra: Record<string, unknown> | undefined,
     confirm: () => Promise<boolean>,
   ): Promise<ApplyResult>
+  /** Takes the selection away, so that requests are about the whole card again. */
+  chooseWholeCard?(): void
   /** Writes down what is still being typed, before the card is read. */
   settle?(): void
   /** Lets the author change a proposed question before it is applied. */

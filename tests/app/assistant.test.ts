@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
-import { App } from './driver'
+import { App, Key } from './driver'
 import { save } from './editing'
 import { cardId, deckId, makeDeck, mutate } from './material'
 
@@ -230,6 +230,18 @@ test('an answer can still be applied after another one, a save and a restart', a
     })
     await expect.poll(shownCard).toContain(expected)
   }
+  // What the card has is not offered a second time, however often the application starts.
+  await app.keys(Key.Escape)
+  await save(app)
+  await app.restart()
+  await openCard()
+  await app.click('.ai-launcher')
+  await app.until(() => document.querySelectorAll('.ai-actions__apply').length === 3)
+  await expect
+    .poll(() =>
+      app.eval(() => [...document.querySelectorAll('.ai-actions__apply')].map((each) => each.textContent?.trim())),
+    )
+    .toEqual(['Применено', 'Применено', 'Применено'])
 })
 
 test('a new arrangement is shown before it moves the blocks, and brings nothing else along', async () => {

@@ -2,8 +2,8 @@ import { parseFragment, richTextToPlain, sanitizeRichText } from '@/document/ric
 import type { CardBundle } from '@/document/types'
 import { isBlocked } from '@/editor/model/selection'
 import { textActions, volumeActions, type AiAction } from '../actions'
-import { recordOf, textOf } from '../foreign'
-import type { AiOperation, Candidate, CellAddress } from '../types'
+import { recordOf, recordsOf, textOf } from '../foreign'
+import type { AiOperation, Candidate, CellAddress, Payload } from '../types'
 import { cellOf, nodeOf, selectionOf } from './answerPlace'
 import { improvementBlocked, isImproved } from './improvement'
 import { isLinked, linkProblem, proposedLink } from './links'
@@ -91,10 +91,29 @@ export function candidateProblem(source: CardSource, operation: AiOperation, can
   return undefined
 }
 
+/** Whether the card has the block that an answer proposes, added before the application was last started perhaps. */
+function hasBlock({ document }: CardBundle, { type }: AiOperation, payload: Payload): boolean {
+  const cells = recordsOf(payload.rows).flatMap((row) => recordsOf(row.cells).map(({ html }) => textOf(html)))
+  const same = (a: string, b: string) => sanitizeRichText(a) === sanitizeRichText(b)
+  return document.nodes.some((node) => {
+    if (node.type === 'diagram') return !!payload.source && payload.source === node.content.source
+    if (node.type === 'table') {
+      const own = node.content.rows.flatMap((row) => row.cells.map((cell) => cell.html ?? cell.text))
+      return own.length === cells.length && own.every((html, index) => same(html, cells[index]!))
+    }
+    const isText = makesNewBlock(type) || payload.type === 'text'
+    return node.type === 'text' && isText && !!payload.html && same(node.content.html, textOf(payload.html))
+  })
+}
+
+const addsBlocks = (type: AiAction) =>
+  makesNewBlock(type) || type === 'suggest_diagram' || type === 'suggest_card_table' || type === 'generate_card_content'
+
 export function isPresent(bundle: CardBundle, operation: AiOperation, candidate: Candidate): boolean {
   if (operation.type === 'suggest_improvement') return isImproved(bundle, operation, candidate)
   const kind = questionKindOf(operation)
   if (kind) return hasQuestion(bundle, kind, candidate)
+  if (addsBlocks(operation.type)) return hasBlock(bundle, operation, candidate.payload ?? {})
   const link = operation.type === 'suggest_card_links' ? proposedLink(candidate) : undefined
   return !!link && isLinked(bundle, link)
 }

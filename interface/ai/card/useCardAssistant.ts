@@ -387,6 +387,7 @@ export function useCardAssistant(
       const aspects = assignment?.version === 2 ? assignment.aspects : []
       return !!description.trim() && aspects.length > 0 && aspects.every(({ requirement }) => requirement.trim())
     },
+    chooseWholeCard: session.clearSelection,
     settle: text.settle,
     describeTarget,
     snapshot: (action) => snapshotFor(source.value, action, confirmed(action)),

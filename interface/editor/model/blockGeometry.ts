@@ -38,6 +38,12 @@ export function unionBox(nodes: readonly CardNode[]): Box {
 
 export const overlaps = (a: Box, b: Box) => a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h
 
+export const isWithin = (inner: Box, outer: Box) =>
+  inner.x >= outer.x &&
+  inner.y >= outer.y &&
+  inner.x + inner.w <= outer.x + outer.w &&
+  inner.y + inner.h <= outer.y + outer.h
+
 export function clampIntoPage(document: CardDocument, node: CardNode) {
   const { columns, rows } = boundsFor(document, node)
   node.w = clamp(node.w, Math.min(1, columns), columns)

@@ -3,7 +3,7 @@ import { gridCell, gridRows, standardGrid, standardPage } from '@/document/page'
 import { bringToFront, byStackingOrder } from '@/document/stacking'
 import type { CardBundle, CardDocument, CardNode, TableNode } from '@/document/types'
 import { clone } from './bundleEdit'
-import { clampIntoPage, clampOffset, copyOffset, overlaps, snapStep } from './blockGeometry'
+import { clampIntoPage, clampOffset, copyOffset, isWithin, overlaps, pageBox, snapStep } from './blockGeometry'
 import type { Point } from '@/document/geometry'
 
 /** These functions change the draft document they are given and answer the ids to select. */
@@ -15,7 +15,11 @@ import type { Point } from '@/document/geometry'
 export function freePlace({ grid, card, nodes }: CardDocument, { w, h }: { w: number; h: number }): Point {
   const [columns, rows] = [grid.columns, gridRows(card)]
   const middle = { x: Math.floor((columns - w) / 2), y: Math.floor((rows - h) / 2) }
-  const taken = nodes.filter((node) => node.type !== 'drawing' && !node.hidden)
+  const shown = nodes.filter((node) => node.type !== 'drawing' && !node.hidden)
+  // A coloured ground hides nothing when something more lies on it.
+  const isGround = (node: CardNode) =>
+    node.type === 'shape' && shown.some((other) => other.type !== 'shape' && isWithin(pageBox(other), pageBox(node)))
+  const taken = shown.filter((node) => !isGround(node))
   const isFree = ({ x, y }: Point) =>
     x >= 0 && y >= 0 && x + w <= columns && y + h <= rows && !taken.some((node) => overlaps(node, { x, y, w, h }))
   const gap = 1
