@@ -2,6 +2,7 @@
 
 import { formatBytes } from '@/shared/formatBytes'
 import type { ProcessStep } from '@/shared/ProcessProgressModal.vue'
+import { isNotFound } from '@/shared/errors'
 import { stepState } from '@/shared/processSteps'
 
 export type ExportMode = 'full' | 'without-assets'
@@ -78,7 +79,7 @@ export class DeckExporter {
       return await this.fetch(channel, key, deckId, report)
     } catch (error) {
       // The server no longer has the archive, so the next try must ask for another.
-      if ((error as { status?: number }).status === 404) this.operations.delete(key)
+      if (isNotFound(error)) this.operations.delete(key)
       throw error
     }
   }

@@ -2,8 +2,7 @@ import { computed, onBeforeUnmount, ref, shallowRef } from 'vue'
 import { useProfile } from '@/profile/profile'
 import type { DeckStudy, DeckView } from '@/material/types'
 import type { ReviewSummary } from '@/learning/reviewAdapter'
-import { errorCode } from '@/shared/errors'
-import { errorText } from '@/shared/errors'
+import { errorCode, errorText, isNotFound } from '@/shared/errors'
 
 const REVIEW_HOLDS_MS = 5 * 60_000
 
@@ -83,7 +82,7 @@ export function useDeck() {
       return true
     } catch (failure) {
       if (current !== latest) return false
-      if ((failure as { status?: unknown }).status === 404) deck.value = null
+      if (isNotFound(failure)) deck.value = null
       error.value = failure
       return false
     } finally {

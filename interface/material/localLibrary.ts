@@ -1,5 +1,5 @@
 import { markRaw, shallowRef } from 'vue'
-import { errorText } from '@/shared/errors'
+import { errorText, notFound } from '@/shared/errors'
 import { compareRussian, normalizeText } from '@/shared/text'
 import { KeyedReadCache } from '@/shared/keyedReadCache'
 import { newOperationId } from '@/native/identifiers'
@@ -229,7 +229,7 @@ export class LocalLibraryAdapter {
   private async deck(deckRef: string) {
     const index = await this.index()
     const view = index.source(deckRef)
-    if (!view) throw new Error('Колода недоступна на устройстве.')
+    if (!view) throw notFound('Колода недоступна на устройстве.')
     return { index, view, members: index.members(view.id) }
   }
 
@@ -375,7 +375,7 @@ export class LocalLibraryAdapter {
   private async readProgram(programId: string): Promise<ProgramView> {
     const [index, library] = await Promise.all([this.forProgram(programId).index(), this.index()])
     const { program, onlineOnlyDeckIds, restoringDeckIds, decks } = index.snapshot as ProgramMaterials
-    if (!program) throw new Error('Программа недоступна на устройстве.')
+    if (!program) throw notFound('Программа недоступна на устройстве.')
     const [cover, covers, pictures] = await Promise.all([
       this.pictures.ofProgram(programId, program.coverCardId),
       this.pictures.read(

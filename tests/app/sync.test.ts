@@ -86,6 +86,27 @@ async function changeCard(app: App, number: number, change: (bundle: Bundle) => 
   })
 }
 
+test('a deck that another device deleted says so on its open page', async () => {
+  const [first, second] = [await startDevice(), await startDevice()]
+  await signIn(first)
+  await makeDeck(first)
+  await synchronise(first)
+  await signIn(second)
+  await second.click('text=Столицы Европы')
+  await second.find('[aria-label="Действия: Столицы Европы"]')
+  await mutate(first, { kind: 'deck', action: 'delete', id: deckId })
+  await synchronise(first)
+  // It looks for changes once the server is reached again.
+  const look = () => second.eval(() => void window.dispatchEvent(new Event('online')))
+  server.faults.push({ match: '*', drop: 'before' })
+  await look()
+  await expect.poll(() => server.faults).toEqual([])
+  await look()
+  await second.find('text=Колода удалена или снята с устройства')
+  await second.click('text=К материалам')
+  await second.find('text=Учебные материалы')
+})
+
 test('three devices with work of their own end up equal', async () => {
   const [home, train, school] = (await Promise.all([startDevice(), startDevice(), startDevice()])) as [App, App, App]
   await makeDeck(home, 4)
