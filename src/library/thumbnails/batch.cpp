@@ -39,7 +39,14 @@ Result<Json::Object> read_scope_batch(const Workspace& workspace, std::int64_t s
     Json::Object batch;
     for (Json& image : images) {
         auto url = assets::read(workspace.images, image["hash"].text(), image["mime"].text());
-        if (!url) continue;  // drawn again by whoever asks for what is missing
+        if (!url) {
+            // The file is lost or damaged: the card counts as undrawn from now on. If that can't be stored, it is tried
+            // at the next look.
+            (void)workspace.connection.run(
+                "UPDATE local_thumbnails SET local_revision=-1 WHERE scope=? AND kind=? AND entity_id=?", scope, kind,
+                image["ownerId"].text());
+            continue;
+        }
         image.erase("hash");
         image.erase("mime");
         image.set("url", std::move(*url));

@@ -16,6 +16,10 @@ constexpr std::uint64_t max_side = 2048;
 constexpr std::size_t max_bytes = 1'048'576;
 constexpr std::size_t max_base64 = 1'398'104;  // exactly `max_bytes`, encoded
 
+// As many as the server is asked for at once, and enough for some seconds of drawing.
+constexpr std::size_t received_targets = 10;
+constexpr std::size_t drawn_targets = 100;
+
 // An image as the interface hands it in, checked.
 struct Image {
     std::string mime_type;
@@ -131,8 +135,8 @@ Result<Json> run(const Workspace& workspace, const Command& command) {
     if (const auto* batch = std::get_if<ReadBatch>(&command.request)) return read_batch(workspace, *batch);
     if (const auto* undrawn = std::get_if<Pending>(&command.request)) {
         TRY(outdate_former_images(connection));
-        TRY_LET(auto found,
-                targets(connection, workspace.images, scope, undrawn->root, undrawn->skip, 10, false, undrawn->first));
+        TRY_LET(auto found, targets(connection, workspace.images, scope, undrawn->root, undrawn->skip,
+                                    undrawn->root ? received_targets : drawn_targets, false, undrawn->first));
         return Json::array(std::move(found));
     }
     if (const auto* source = std::get_if<Source>(&command.request)) {

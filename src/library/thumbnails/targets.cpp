@@ -11,6 +11,16 @@ namespace {
     "EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card' AND o.entity_id=c.id"          \
     " AND o.action IN ('create','update') AND o.sync_retired=0)"
 
+// Without a root the user's own cards that have no image of their present state: among years of cards these are few,
+// and the index finds them without reading the cards. A lost file is noticed where it is shown. Only a root must have
+// all files, so all of its cards are looked at.
+#define CANDIDATES                                                                                                       \
+    "(SELECT k.rowid FROM local_cards k INDEXED BY local_card_list WHERE ?2 IS NULL AND k.scope=?1 AND NOT EXISTS("      \
+    "SELECT 1 FROM local_thumbnails t WHERE t.scope=k.scope AND t.kind='card' AND t.entity_id=k.id"                      \
+    " AND t.card_id=k.id AND t.local_revision=k.local_revision)"                                                         \
+    " UNION ALL SELECT k.rowid FROM local_download_members m JOIN local_cards k ON k.scope=m.scope AND k.id=m.entity_id" \
+    " WHERE m.scope=?1 AND m.deck_id=?2 AND m.kind='card')"
+
 #define CARD_OF_ROOT                                                                                                   \
     "EXISTS(SELECT 1 FROM local_download_members m WHERE m.scope=c.scope AND m.deck_id=?2"                             \
     " AND m.kind='card' AND m.entity_id=c.id)"
@@ -20,14 +30,17 @@ namespace {
 constexpr const char* targets_sql =
     "WITH targets AS ("
     " SELECT c.*,'card' AS owner_kind,c.id AS owner_id FROM local_cards c"
-    " WHERE c.scope=?1 AND (CASE WHEN ?2 IS NULL THEN " CARD_EDITED " ELSE " CARD_OF_ROOT " END)"
+    " WHERE +c.scope=?1 AND c.rowid IN " CANDIDATES " AND (?2 IS NOT NULL OR " CARD_EDITED ")"
     " AND (?3 OR (" CARD_VISIBLE " AND " CARD_ACCESSIBLE "))"
     " AND (NOT ?6 OR NOT EXISTS(SELECT 1 FROM local_download_members m WHERE m.scope=c.scope AND m.deck_id=?2"
     " AND m.kind='card' AND m.entity_id=c.id AND json_extract(m.learning,'$.localProgramNote')=1))"
     " UNION ALL"
     " SELECT c.*,'deck' AS owner_kind,d.id AS owner_id FROM local_decks d"
     " JOIN local_cards c ON c.scope=d.scope AND c.id=d.cover_card_id"
-    " WHERE c.scope=?1 AND (CASE WHEN ?2 IS NULL THEN " CARD_EDITED " AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE
+    " WHERE c.scope=?1 AND (?2 IS NOT NULL OR NOT EXISTS("
+    "SELECT 1 FROM local_thumbnails t WHERE t.scope=c.scope AND t.kind='deck' AND t.entity_id=d.id"
+    " AND t.card_id=c.id AND t.local_revision=c.local_revision))"
+    " AND (CASE WHEN ?2 IS NULL THEN " CARD_EDITED " AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE
     " ELSE (d.id=?2 OR (?5 AND EXISTS(SELECT 1 FROM local_download_members m WHERE m.scope=d.scope AND m.deck_id=?2"
     " AND m.kind='deck' AND m.entity_id=d.id AND json_extract(m.learning,'$.requiredCover')=1)))"
     " AND " CARD_OF_ROOT " END) AND (?3 OR (" DECK_VISIBLE ")))"
