@@ -32,6 +32,7 @@ export interface FailedEdit {
   id?: string | null
   deckId?: string | null
   title?: string | null
+  programParticipationId?: string | null
   code?: string | null
   /** What the user can correct, so that it is sent again. */
   editableField?: string | null

@@ -80,8 +80,10 @@ Answer open_sync_card_window(const Caller& caller, const Arguments& arguments) {
         return problem("Не удалось открыть окно карточки.");
 
     Desktop& desktop = caller.desktop;
-    const auto stored = local_command(
-        desktop, [&](auto& local) { return local.profile_library(identity, {library::Command::Card{card}}); });
+    const library::Command read =
+        program ? library::Command{library::Command::Downloads{{library::downloads::ProgramCard{*program, card}}}}
+                : library::Command{library::Command::Card{card}};
+    const auto stored = local_command(desktop, [&](auto& local) { return local.profile_library(identity, read); });
     if (!stored) return problem("Не удалось открыть локальную карточку.");
     const std::string_view title = (*stored)["summary"]["title"].text();
     const std::string heading = title.empty() ? "Карточка" : std::string(title) + " — Сорвела";

@@ -62,3 +62,52 @@ test('what was done offline waits while the access to the program is suspended',
     rmSync(folder, { recursive: true })
   }
 })
+
+test('notes that two devices changed are merged, or settled by choice', async () => {
+  const email = 'notes@example.org'
+  server.do.user!(email, 'secret')
+  const program = server.do.program!('memory', undefined, email)
+  const folder = mkdtempSync(join(tmpdir(), 'sorvela-notes-'))
+  const devices = await Promise.all(
+    ['А', 'Б'].map((name) => LocalDevice.create(name, executable, join(folder, name), server, email)),
+  )
+  const [first, second] = devices as [LocalDevice, LocalDevice]
+  const synchronise = async (...order: LocalDevice[]) => {
+    for (const device of order) expect(await device.synchronise(true)).toMatchObject({ phase: 'settled' })
+  }
+  const where = `FROM local_cards WHERE deck_id=(SELECT snapshot->>'$.bindings.notesDeckId' FROM local_program_materials
+    WHERE participation_id='${program}') ORDER BY id LIMIT 1`
+  const note = async (device: LocalDevice) =>
+    (await device.rows(`SELECT json_array(title,bundle->>'$.meta.tags[0]') ${where}`))[0]
+  try {
+    await synchronise(first, second)
+    const [id] = await first.rows(`SELECT json_quote(id) ${where}`)
+    const edit = async (device: LocalDevice, changes: object) => {
+      const request = { type: 'program_card', id: program, card: id }
+      const { bundle, localRevision } = await device.command({ type: 'downloads', request })
+      const about = { kind: 'card', action: 'update', id, expectedLocalRevision: localRevision, uploads: {} }
+      const change = { ...about, bundle: { ...bundle, ...changes }, programParticipationId: program }
+      await device.command({ type: 'mutate', operation: crypto.randomUUID(), change })
+    }
+    await edit(first, { title: 'Моё название' })
+    await edit(second, { meta: { tags: ['Моё'] } })
+    await synchronise(first, second, second, first)
+    expect([await note(first), await note(second)]).toEqual(Array(2).fill(['Моё название', 'Моё']))
+
+    await edit(first, { title: 'Первое' })
+    await edit(second, { title: 'Второе' })
+    await synchronise(first, second, second)
+    const { cards } = await second.sync<any>({ type: 'sync_details' })
+    expect(cards).toMatchObject([{ id, programParticipationId: program, parts: [{ kind: 'title' }] }])
+    const conflict = await second.sync<any>({ type: 'card_conflict', card: id })
+    await second.sync({
+      ...{ type: 'resolve', operation: conflict.operationId, choice: 'local', copy_id: null },
+      ...{ expected_revision: conflict.serverRevision, expected_local_sequence: conflict.localSequence },
+    })
+    await synchronise(second, first)
+    expect([await note(first), await note(second)]).toEqual(Array(2).fill(['Второе', 'Моё']))
+  } finally {
+    for (const device of devices) device.kill()
+    rmSync(folder, { recursive: true })
+  }
+})

@@ -152,8 +152,10 @@ Result<std::vector<Candidate>> candidates(sql::Connection& connection, std::int6
                 " AND d.id=json_extract(s.canonical_json,'$.deckId'))"
                 " AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=o.scope"
                 " AND a.deck_id=json_extract(s.canonical_json,'$.deckId'))"
-                " AND NOT EXISTS(SELECT 1 FROM local_download_only d WHERE d.scope=o.scope"
-                " AND d.kind='card' AND d.entity_id=o.entity_id) ORDER BY o.sequence",
+                // Notes of a program belong to its download.
+                " AND (json_type(o.payload,'$.programParticipationId')='text' OR NOT EXISTS("
+                "SELECT 1 FROM local_download_only d WHERE d.scope=o.scope"
+                " AND d.kind='card' AND d.entity_id=o.entity_id)) ORDER BY o.sequence",
                 scope));
     // Of several refused edits of a card the first decides.
     std::set<std::string> seen;
@@ -162,8 +164,7 @@ Result<std::vector<Candidate>> candidates(sql::Connection& connection, std::int6
 }
 
 bool plain_update(const QueuedWork& work) {
-    return work.payload["action"].text() == "update" && work.payload["programParticipationId"].is_null() &&
-           work.payload["deckTag"].is_null();
+    return work.payload["action"].text() == "update" && work.payload["deckTag"].is_null();
 }
 
 // The only local edit was surely made after the server's, so it may win where both changed the same.

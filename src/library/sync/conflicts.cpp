@@ -84,7 +84,10 @@ Result<void> show_selection(sql::Connection& connection, std::int64_t scope, Ref
 
 // A copy needs its deck, which may have been deleted here after the edit.
 Result<bool> can_copy(sql::Connection& connection, std::int64_t scope, const Refused& row) {
-    if (row.kind != "card" || !row.local["bundle"].is_object()) return false;
+    // The notes of a program are its own.
+    if (row.kind != "card" || !row.local["bundle"].is_object() || row.local["programParticipationId"].is_string()) {
+        return false;
+    }
     return row_exists(connection, scope, "deck", row.server["deckId"].text());
 }
 
@@ -160,8 +163,7 @@ Result<Json> card_conflict(sql::Connection& connection, std::int64_t scope, cons
     return Json{{"operationId", item["operationId"]},
                 {"serverRevision", server["revision"]},
                 {"localSequence", item["localSequence"]},
-                {"canKeepLocal",
-                 allowed && item["canKeepLocal"] == Json(true) && item["local"]["programParticipationId"].is_null()},
+                {"canKeepLocal", allowed && item["canKeepLocal"] == Json(true)},
                 {"canKeepServer", allowed && item["canKeepServer"] == Json(true)}};
 }
 
@@ -177,7 +179,8 @@ Result<Json> card_conflicts(sql::Connection& connection, std::int64_t scope) {
             " FROM first_conflict f JOIN local_outbox o ON o.sequence=f.sequence"
             " JOIN local_cards c ON c.scope=o.scope AND c.id=o.entity_id"
             " LEFT JOIN local_server_shadows s ON s.scope=o.scope AND s.entity_kind='card' AND s.entity_id=o.entity_id"
-            " WHERE " CARD_VISIBLE " AND " CARD_ACCESSIBLE " ORDER BY o.sequence",
+            " WHERE (" CARD_VISIBLE " OR json_type(o.payload,'$.programParticipationId')='text') AND " CARD_ACCESSIBLE
+            " ORDER BY o.sequence",
             scope));
     Json cards = Json::array();
     for (const CardConflict& card : conflicts) {

@@ -42,6 +42,7 @@ Json failure_entry(const Failure& row) {
         {"id", row.id},
         {"title", first_text({&title, &bundle["title"], &row.payload["structure"]["title"], &row.payload["title"]})},
         {"deckId", first_text({&row.payload["deckId"], &row.payload["sourceDeckId"], &bundle["deckId"]})},
+        {"programParticipationId", row.payload["programParticipationId"]},
         {"code", first_text({&row.receipt["code"], &problem})},
         {"editableField", repairable ? Json(editable_failed_field(row.kind, row.action, row.receipt)) : Json()},
         {"installedDeckId", row.receipt["installedDeck"]["id"]}};

@@ -32,12 +32,9 @@ Result<bool> allowed(sql::Transaction& transaction, std::int64_t scope, const Js
     const Json& permitted = choice == "local" ? item["canKeepLocal"] : choice == "both" ? item["canKeepBoth"] : Json();
     if (permitted != Json(true)) return false;
     const std::string_view deck = item["kind"].text() == "deck" ? item["id"].text() : item["server"]["deckId"].text();
-    TRY_LET(const auto refused, transaction->first_integer(
-                                    "SELECT EXISTS(SELECT 1 FROM local_material_access WHERE scope=?1 AND deck_id=?2)"
-                                    // A program's note belongs to the program.
-                                    " OR coalesce((SELECT json_type(payload,'$.programParticipationId')='text'"
-                                    " FROM local_outbox WHERE scope=?1 AND operation_id=?3),0)",
-                                    scope, deck, item["operationId"].text()));
+    TRY_LET(const auto refused,
+            transaction->first_integer("SELECT EXISTS(SELECT 1 FROM local_material_access WHERE scope=? AND deck_id=?)",
+                                       scope, deck));
     return refused == 0;
 }
 
