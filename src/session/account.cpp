@@ -24,6 +24,19 @@ bool plausible(const Issued& issued, const lease::Claims& claims) {
            issued.refresh_token.starts_with("sv_r.") && issued.access_token.starts_with("sv_a.");
 }
 
+// Why the account's library is closed. Without a network it looks as if it were lost.
+std::string notice(LocalError error) {
+    if (error == LocalError::ClockUntrusted) {
+        return "Библиотека аккаунта сохранена на этом устройстве. После перезагрузки или смены времени она откроется, "
+               "как только появится интернет.";
+    }
+    if (error == LocalError::OfflineExpired) {
+        return "Библиотека аккаунта сохранена на этом устройстве. Срок работы без сети истёк: она откроется, как только "
+               "появится интернет.";
+    }
+    return std::string(error.text());
+}
+
 // What the last known bill allows.
 Json plan_limits(const BillingSnapshot& bill) {
     for (const Json& plan : bill.plans) {
@@ -45,7 +58,7 @@ LocalResult<Verified> LocalSession::verify(const Active& account) {
 }
 
 std::expected<Status::Ready, std::string> LocalSession::account_status() {
-    const auto unusable = [](LocalError error) { return std::unexpected(std::string(error.text())); };
+    const auto unusable = [](LocalError error) { return std::unexpected(notice(error)); };
     const auto data = vault_.read();
     if (!data) return unusable(data.error());
     if (!*data) return std::unexpected("");
@@ -198,7 +211,15 @@ Result<LocalSession::Connection> LocalSession::finish_connection() {
         if (!context_id_) return Connection::Complete;
         using library::installation::TransferWork;
         TRY_LET(const auto work, library::installation::transfer_work(connection, installation_id_));
-        return work == TransferWork::Nothing ? Connection::Complete : Connection::Waiting;
+        if (work == TransferWork::Nothing) return Connection::Complete;
+        // The network alone no longer opens it: what was made here meanwhile has to be taken along.
+        const bool hoped = account_notice_ == notice(LocalError::ClockUntrusted) ||
+                           account_notice_ == notice(LocalError::OfflineExpired);
+        if (hoped)
+            account_notice_ =
+                "Библиотека аккаунта сохранена на этом устройстве. Войдите снова, чтобы открыть её: всё, что сделано без "
+                "аккаунта, перейдёт в неё.";
+        return Connection::Waiting;
     }
     const auto data = vault_.read();
     if (!data || !*data || !(*data)->active || (*data)->active->id != *pending) return Connection::Interrupted;

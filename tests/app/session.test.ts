@@ -106,6 +106,29 @@ test('whatever happens to a request, the next try signs in and stays signed in',
   expect((await login()).state).toBe('ready')
 })
 
+test('an account that may not be opened offline says that its library is safe, and what brings it back', async () => {
+  app = await App.start({ server })
+  await server.do.set!({ leaseSeconds: 8 })
+  await login()
+  await server.do.set!({ leaseSeconds: 604_800 })
+  server.faults.push({ match: '*', times: 0, drop: 'before' })
+  const notice = async () => (await status()).account_notice ?? ''
+  await expect.poll(notice, { timeout: 20_000 }).toMatch(/сохранена на этом устройстве.*как только появится интернет/)
+
+  // What is made meanwhile can only be taken along by signing in.
+  const { installation_id, context_id } = await app.invoke<Record<string, string>>('session_status')
+  const id = '01JGZ6W2K3M4N5P6Q7R8S9T0VB'
+  const change = { kind: 'deck', action: 'create', deckKind: 'deck', id, lineId: id, title: 'Французский' }
+  const command = { type: 'mutate', operation: crypto.randomUUID(), change }
+  await app.invoke('local_library', { identity: { installation_id, context_id }, command })
+  server.faults.length = 0
+  expect(await revalidate()).toMatchObject({ state: 'local' })
+  expect(await notice()).toMatch(/сохранена на этом устройстве.*Войдите снова/)
+  await app.until(() => document.querySelector('.app-shell__notice')?.textContent?.includes('Войдите снова'))
+  expect((await login()).state).toBe('ready')
+  await app.find('text=Французский')
+})
+
 test('a kill in the middle leaves the user signed in or out, and no work behind', async () => {
   app = await App.start({ server })
   const kill = async (command: Promise<unknown>) => {
