@@ -35,6 +35,8 @@ export interface SyncStatus extends Partial<SyncState> {
   /** Edits were put on top of the server's versions and wait to be sent again. */
   rebased?: boolean | number
   automaticallyResolved?: number
+  /** Work on what another device had deleted: it was kept as something new. */
+  rescued?: number
   /** Ratings, runs and tests from before the account that won't go into it; told once. */
   learningLeftOnDevice?: number
   /** Images of the account's own cards that the server couldn't deliver. */

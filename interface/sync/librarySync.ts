@@ -368,6 +368,7 @@ export class LibrarySync implements LibraryWork {
     this.state.status = status
     this.state.progress = undefined
     if (status.phase === 'syncing') return
+    if (status.rescued) this.tellRescued(status.rescued)
     if (status.learningLeftOnDevice) this.tellLeftBehind(status.learningLeftOnDevice)
     if (this.state.issuesOpen || status.conflicts || status.localFailures || status.blocked) void this.loadDetails()
     else if (status.conflicts === 0) {
@@ -375,6 +376,12 @@ export class LibrarySync implements LibraryWork {
       this.state.detailsLoading = false
       this.state.details = noDetails()
     }
+  }
+
+  private tellRescued(count: number) {
+    const materials = countOf(count, ['материал', 'материала', 'материалов'])
+    const text = `Удалено на другом устройстве, но изменено здесь: ${materials}. Ваши версии сохранены в библиотеке.`
+    useUiStore().showToast(text, 'info', 10_000)
   }
 
   private tellLeftBehind(count: number) {

@@ -39,7 +39,7 @@ const describe: Record<string, (entity: Entity, add: (slot: string, part: Part) 
     add('folder', { value: String(data.parentId), names: data.parentId })
   },
   deck({ data }, add) {
-    add('title', { value: data.title })
+    add('title', { value: data.title, copied: Boolean(data.cardIds?.length) })
     add('description', { value: String(data.description) })
     add('folder', { value: String(data.folderId), names: data.folderId })
     add('cover', { value: String(data.coverCardId), names: data.coverCardId })
@@ -55,11 +55,12 @@ const describe: Record<string, (entity: Entity, add: (slot: string, part: Part) 
       if (isActive !== false) add(`question ${prompt}`, { value: prompt, copied })
     }
   },
-  route({ data }, add) {
-    add('title', { value: data.title })
+  route({ deckId, data }, add) {
+    const text = (value: string) => ({ value, names: deckId, copied: !data.isDefault })
+    add('title', text(data.title))
     add('quizzes', { value: data.quizPolicy })
     const sections = data.sections ?? []
-    for (const { id, title } of sections) add(`section ${id}`, { value: title })
+    for (const { id, title } of sections) add(`section ${id}`, text(title))
     for (const { cardId } of [...sections.flatMap(({ items }: any) => items), ...(data.unsectionedItems ?? [])]) {
       add(`card ${cardId}`, { value: 'listed', names: cardId })
     }
@@ -85,9 +86,6 @@ async function held(device: LocalDevice): Promise<Entity[]> {
     UNION ALL SELECT json_array('route',id,deck_id,json(structure)) FROM local_routes`)
   return rows.map(([kind, id, deckId, data]) => ({ kind, id, deckId, data }))
 }
-
-/** Not kept yet: what is edited while it is deleted elsewhere. */
-const notKept = (slot: string, there: Set<string>) => !there.has(slot.split(' ')[1]!)
 
 /** Refusals of learning after which it can't go on: its material or its run is another one by now. */
 const overtaken = new Set([
@@ -117,6 +115,8 @@ interface Learned {
 export class Memory implements Witness {
   private time = 0
   private readonly written = new Map<string, Map<string, Written>>()
+  /** Texts that somebody removed, from whatever copy. */
+  private readonly removed = new Set<string>()
   private readonly learned = new Map<string, Learned>()
   private readonly refused = new Map<string, string>()
 
@@ -158,6 +158,10 @@ export class Memory implements Witness {
 
   private note(before: Parts[], after: Parts) {
     this.time++
+    const texts = new Set([...after.values()].map(({ value }) => value))
+    for (const { value, copied } of before.flatMap((parts) => [...parts.values()])) {
+      if (copied && !texts.has(value)) this.removed.add(value)
+    }
     const slots = new Set([...before.flatMap((parts) => [...parts.keys()]), ...after.keys()])
     for (const slot of slots) {
       const now = after.get(slot)
@@ -200,23 +204,32 @@ export class Memory implements Witness {
     const living = entities.filter(({ action }) => action === 'upsert')
     const there = new Set(living.map(({ id }) => id))
     const now = partsOf(living)
-    const copies = new Set([...now.values()].filter(({ copied }) => copied).map(({ value }) => value))
     // It had reached everybody before its deck or card was deleted.
     const buried = partsOf(entities.filter(({ action, data }) => action === 'deleted' && data))
+    const copies = new Set(
+      [...now.values(), ...buried.values()].flatMap(({ copied, value }) => (copied ? [value] : [])),
+    )
     // Two devices may have moved two folders into each other: then the later move goes to the root.
     const isInside = (id: string | undefined, folder: string): boolean =>
       id === folder || (id !== undefined && isInside(now.get(`folder ${id} folder`)?.value, folder))
     const lost = learning ? this.missingLearning(there, learning) : []
     for (const [slot, values] of this.written) {
-      if (notKept(slot, there)) continue
       const kept = now.get(slot)
       for (const { value, names, copied, gone, at } of values.values()) {
+        // Of something deleted only what somebody wrote is worth a copy.
+        if (!copied && !there.has(slot.split(' ')[1]!)) continue
         if (gone || kept?.value === value || buried.get(slot)?.value === value) continue
         // Nothing named: what was named may have been deleted.
-        if (names === null || (names && !there.has(names)) || (copied && copies.has(value))) continue
+        if (
+          names === null ||
+          (names && !there.has(names)) ||
+          (copied && (copies.has(value) || this.removed.has(value)))
+        )
+          continue
         if (slot.startsWith('folder ') && names && isInside(names, slot.split(' ')[1]!)) continue
         // Of a card's field that two devices changed, the version that surely is the later one stays.
-        if (slot.startsWith('card ') && kept && (values.get(kept.value)?.at ?? 0) > at) continue
+        const stayed = kept ? [values.get(kept.value)] : [...values.values()]
+        if (slot.startsWith('card ') && stayed.some((other) => other && other.at > at)) continue
         lost.push(`${slot} was ${value}, and is ${kept?.value}`)
       }
     }

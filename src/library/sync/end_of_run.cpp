@@ -9,6 +9,7 @@
 #include "library/sync/envelopes.h"
 #include "library/sync/records.h"
 #include "library/sync/refused_learning.h"
+#include "library/sync/rescue.h"
 #include "library/sync/resolution_rows.h"
 #include "library/sync/resolve.h"
 #include "library/sync/route_edits.h"
@@ -21,6 +22,7 @@ namespace {
 struct Settled {
     bool changed = false;
     std::int64_t with_server_version = 0;
+    std::int64_t rescued = 0;
 };
 
 struct Row {
@@ -97,15 +99,18 @@ Result<bool> take_correction(sql::Transaction& transaction, std::int64_t scope, 
 }
 
 // A card that can be opened is merged, or left to the user. One that was deleted on either side, or with its deck,
-// can't be: it would stay in conflict for ever, and hold up whatever names it.
+// can't be: it would stay in conflict for ever, and hold up whatever names it. A deck that was only withdrawn may come
+// back, though it counts as deleted until then.
 Result<bool> left_to_the_user(sql::Connection& connection, std::int64_t scope, const Json& item) {
     if (item["kind"].text() != "card" || item["server"]["action"].text() == "deleted") return false;
     TRY_LET(const auto here,
-            connection.first_integer("SELECT 1 FROM local_cards c WHERE c.scope=? AND c.id=? AND NOT EXISTS("
-                                     "SELECT 1 FROM local_server_shadows d WHERE d.scope=c.scope"
-                                     " AND d.entity_kind='deck' AND d.entity_id=c.deck_id"
-                                     " AND json_extract(d.canonical_json,'$.action')='deleted')",
-                                     scope, item["id"].text()));
+            connection.first_integer(
+                "SELECT 1 FROM local_cards c WHERE c.scope=? AND c.id=? AND (EXISTS("
+                "SELECT 1 FROM local_sync_access_versions v WHERE v.scope=c.scope AND v.deck_id=c.deck_id)"
+                " OR NOT EXISTS(SELECT 1 FROM local_server_shadows d WHERE d.scope=c.scope"
+                " AND d.entity_kind='deck' AND d.entity_id=c.deck_id"
+                " AND json_extract(d.canonical_json,'$.action')='deleted'))",
+                scope, item["id"].text()));
     return here.has_value();
 }
 
@@ -151,8 +156,10 @@ Result<Settled> settle_conflicts(sql::Transaction& transaction, std::int64_t sco
         }
         TRY_LET(const bool left, left_to_the_user(connection, scope, item));
         if (left) continue;
+        TRY_LET(const bool rescued, rescue(transaction, scope, item));
         TRY(settle(transaction, scope, item, "server"));
         settled.changed = true;
+        settled.rescued += rescued ? 1 : 0;
         ++settled.with_server_version;
     }
     return settled;
@@ -225,6 +232,7 @@ Result<Json> record_run(const Workspace& workspace, const RecordRun& request) {
     TRY_LET(Json answer, state(connection, scope));
     if (settled.changed) answer.set("rebased", true);
     if (settled.with_server_version != 0) answer.set("automaticallyResolved", settled.with_server_version);
+    if (settled.rescued != 0) answer.set("rescued", settled.rescued);
     if (left_behind != 0) answer.set("learningLeftOnDevice", left_behind);
     return answer;
 }

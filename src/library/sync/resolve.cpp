@@ -73,36 +73,6 @@ void renew_questions(Json& bundle) {
     }
 }
 
-Result<void> copy_local_card(sql::Transaction& transaction, std::int64_t scope, const std::string& copy_id,
-                             const std::string& deck, const Json& local) {
-    TRY_LET(const auto used,
-            transaction->first_integer("SELECT EXISTS(SELECT 1 FROM local_cards WHERE scope=?1 AND id=?2 UNION ALL"
-                                       " SELECT 1 FROM local_outbox WHERE scope=?1 AND entity_kind='card'"
-                                       " AND entity_id=?2)",
-                                       scope, copy_id));
-    if (used == 1) return std::unexpected(LibraryError::Conflict);
-
-    Json bundle = local["bundle"];
-    bundle.set("id", copy_id);
-    bundle.set("title", std::string(text::start(bundle["title"].text(), 150)) + " (локальная копия)");
-    renew_questions(bundle);
-    const auto now = std::chrono::system_clock::now().time_since_epoch();
-    TRY(apply_card(
-        transaction, scope, copy_id, deck,
-        Json{{"bundle", bundle},
-             {"assetRefs", local["assetRefs"]},
-             {"cardKey", copy_id},
-             {"createdAt", std::max<std::int64_t>(0, std::chrono::floor<std::chrono::seconds>(now).count())}}));
-
-    Json payload = local;
-    payload.set("bundle", std::move(bundle));
-    payload.set("action", "create");
-    payload.set("id", copy_id);
-    payload.erase("archiveKey");  // the original's own: a key names one card of a deck
-    TRY(enqueue_resolution(transaction, scope, "card", copy_id, payload, {}));
-    return {};
-}
-
 // The route that a test put together lives only as long as the test, unless the server has it. Edits of the route would
 // be refused, and listed for ever.
 Result<void> drop_test(sql::Transaction& transaction, std::int64_t scope, std::string_view id) {
@@ -151,6 +121,36 @@ Result<void> keep_server(sql::Transaction& transaction, std::int64_t scope, cons
 
 }  // namespace
 
+Result<std::int64_t> copy_card(sql::Transaction& transaction, std::int64_t scope, const std::string& copy_id,
+                               const std::string& deck, const Json& local, std::string_view title) {
+    TRY_LET(const auto used,
+            transaction->first_integer("SELECT EXISTS(SELECT 1 FROM local_cards WHERE scope=?1 AND id=?2 UNION ALL"
+                                       " SELECT 1 FROM local_outbox WHERE scope=?1 AND entity_kind='card'"
+                                       " AND entity_id=?2)",
+                                       scope, copy_id));
+    if (used == 1) return std::unexpected(LibraryError::Conflict);
+
+    Json bundle = local["bundle"];
+    bundle.set("id", copy_id);
+    bundle.set("deckId", deck);
+    bundle.set("title", title);
+    renew_questions(bundle);
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    TRY(apply_card(
+        transaction, scope, copy_id, deck,
+        Json{{"bundle", bundle},
+             {"assetRefs", local["assetRefs"]},
+             {"cardKey", copy_id},
+             {"createdAt", std::max<std::int64_t>(0, std::chrono::floor<std::chrono::seconds>(now).count())}}));
+
+    Json payload = local;
+    payload.set("bundle", std::move(bundle));
+    payload.set("action", "create");
+    payload.set("id", copy_id);
+    payload.erase("archiveKey");  // the original's own: a key names one card of a deck
+    return enqueue_resolution(transaction, scope, "card", copy_id, payload, {});
+}
+
 Result<void> settle(sql::Transaction& transaction, std::int64_t scope, const Json& item, std::string_view choice,
                     const std::optional<std::string>& copy_id) {
     const std::string_view kind = item["kind"].text();
@@ -176,8 +176,10 @@ Result<void> settle(sql::Transaction& transaction, std::int64_t scope, const Jso
     } else {
         if (choice == "both") {
             if (!copy_id || !valid_id(*copy_id)) return std::unexpected(LibraryError::Storage);
-            TRY(copy_local_card(transaction, scope, *copy_id, std::string(item["server"]["deckId"].text()),
-                                item["local"]));
+            const Json& local = item["local"];
+            const std::string title(text::start(local["bundle"]["title"].text(), 150));
+            TRY(copy_card(transaction, scope, *copy_id, std::string(item["server"]["deckId"].text()), local,
+                          title + " (локальная копия)"));
         }
         TRY(keep_server(transaction, scope, item, work));
     }

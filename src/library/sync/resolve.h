@@ -20,4 +20,9 @@ namespace library::sync {
 [[nodiscard]] Result<void> settle(sql::Transaction& transaction, std::int64_t scope, const Json& item,
                                   std::string_view choice, const std::optional<std::string>& copy_id = {});
 
+// Puts a card's payload into a deck as a new card, and answers the sequence of its creation.
+[[nodiscard]] Result<std::int64_t> copy_card(sql::Transaction& transaction, std::int64_t scope,
+                                             const std::string& copy_id, const std::string& deck, const Json& local,
+                                             std::string_view title);
+
 }  // namespace library::sync

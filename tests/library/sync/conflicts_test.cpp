@@ -135,6 +135,8 @@ TEST(Conflicts, EndByThemselvesForACardThatWasDeleted) {
         EXPECT_EQ(end["automaticallyResolved"], Json(1));
         EXPECT_EQ(end["conflicts"], Json(0));
         EXPECT_EQ(device.title(card_id), here ? "Их" : "") << "what the server has";
+        EXPECT_EQ(device.integer("SELECT count(*) FROM local_cards WHERE title='Моя'"), here ? 0 : 1)
+            << "work on what others deleted goes on as a new card";
         device.apply_all();
         EXPECT_EQ(device.left(), 0);
     }
@@ -281,14 +283,23 @@ TEST(Conflicts, SendTheLastCorrectionOfARoute) {
     EXPECT_EQ(envelope["payload"]["structure"]["title"], Json("Два"));
 }
 
-// The deck was deleted elsewhere, so no screen shows the card.
-TEST(Conflicts, EndByThemselvesForACardOfADeletedDeck) {
+// The deck was deleted elsewhere, so no screen shows what was written in it.
+TEST(Conflicts, SaveWhatWasWrittenInADeletedDeck) {
     Device device;
     ASSERT_TRUE(device.edit(retitled("Моя", 1)).is_object());
+    ASSERT_TRUE(device.edit(Exchange::card(id("C09"), deck_id, 0, "Новая")).is_object());
     device.meet("deleted", 9);
-    device.pull({Exchange::gone("deck", deck_id, deck_id, 9)});
-    EXPECT_EQ(device.end_run()["automaticallyResolved"], Json(1));
+    device.meet("deleted", 9);
+    device.pull({Exchange::gone("deck", deck_id, deck_id, 9), Exchange::gone("card", card_id, deck_id, 9),
+                 Exchange::gone("card", other_card, deck_id, 9), Exchange::gone("card", id("C09"), deck_id, 9)});
+    EXPECT_EQ(device.end_run()["rescued"], Json(2));
+    device.apply_all();
     EXPECT_EQ(device.left(), 0);
+    device.pull({}, "g1:10");
+    EXPECT_EQ(
+        device.text("SELECT group_concat(d.title||': '||c.title) FROM (SELECT * FROM local_cards ORDER BY title) c"
+                    " JOIN local_decks d ON d.id=c.deck_id"),
+        "Колода (восстановлено): Моя,Колода (восстановлено): Новая");
 }
 
 // What replaced a refused edit was given up, as a test's route is with the test, while other work waited for it.

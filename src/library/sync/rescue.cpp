@@ -1,0 +1,134 @@
+#include "library/sync/rescue.h"
+
+#include <algorithm>
+#include <chrono>
+#include <optional>
+#include <string>
+#include <tuple>
+#include <vector>
+
+#include "base/identifier.h"
+#include "base/text.h"
+#include "library/sync/records.h"
+#include "library/sync/resolution_rows.h"
+#include "library/sync/resolve.h"
+#include "library/sync/server_versions.h"
+
+namespace library::sync {
+
+namespace {
+
+Result<bool> deleted_on_server(sql::Connection& connection, std::int64_t scope, std::string_view kind,
+                               std::string_view id) {
+    TRY_LET(const auto record, shadow(connection, scope, kind, id));
+    return record && (*record)["action"].text() == "deleted";
+}
+
+// Queues the creation and shows it in the library.
+Result<std::int64_t> create(sql::Transaction& transaction, std::int64_t scope, const std::string& kind,
+                            const std::string& deck, const Json& payload, Json data) {
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    data.set("createdAt", std::chrono::floor<std::chrono::seconds>(now).count());
+    Returned returned;
+    const Json record{
+        {"kind", kind}, {"id", payload["id"]}, {"deckId", deck}, {"action", "upsert"}, {"data", std::move(data)}};
+    TRY(write_version(transaction, scope, record, returned));
+    return enqueue_resolution(transaction, scope, kind, payload["id"].text(), payload, {});
+}
+
+// The deck for what was saved from a deleted one. It bears that one's id as its line, so that later finds, also those
+// of other devices, come into the same deck.
+Result<std::string> deck_for_rescued(sql::Transaction& transaction, std::int64_t scope, const std::string& deleted) {
+    TRY_LET(const auto known,
+            transaction->first_text("SELECT d.id FROM local_decks d WHERE d.scope=?1 AND d.line_id=?2 AND d.id!=?2"
+                                    " AND NOT EXISTS(SELECT 1 FROM local_material_access a"
+                                    " WHERE a.scope=d.scope AND a.deck_id=d.id) LIMIT 1",
+                                    scope, deleted));
+    if (known) return *known;
+    TRY_LET(const auto deck, transaction->row<std::string, std::optional<std::string>>(
+                                 "SELECT title,description FROM local_decks WHERE scope=? AND id=?", scope, deleted));
+    const auto [title, description] = deck.value_or(std::tuple("Удалённая колода", std::nullopt));
+    std::string id = new_id();
+    Json content{{"lineId", deleted},
+                 {"title", std::string(text::start(title, 150)) + " (восстановлено)"},
+                 {"description", description},
+                 {"folderId", nullptr}};
+    Json payload = content;
+    for (const auto& [key, value] : {std::pair("kind", "deck"), std::pair("action", "create"),
+                                     std::pair("deckKind", "deck"), std::pair("id", id.c_str())}) {
+        payload.set(key, value);
+    }
+    content.set("kind", "deck");
+    TRY(create(transaction, scope, "deck", id, payload, std::move(content)));
+    return id;
+}
+
+// Each answers the sequence of the creation that it queued.
+using Rescued = Result<std::optional<std::int64_t>>;
+
+Rescued rescue_card(sql::Transaction& transaction, std::int64_t scope, const Json& conflict,
+                    const std::vector<QueuedWork>& work) {
+    const Json& local = conflict["local"];
+    if (!local["bundle"].is_object() || !local["programParticipationId"].is_null()) return std::nullopt;
+    // Renaming a tag of a deck is no work on its cards.
+    if (std::ranges::all_of(work, [](const QueuedWork& each) { return !each.payload["deckTag"].is_null(); })) {
+        return std::nullopt;
+    }
+    std::string deck(local["bundle"]["deckId"].text());
+    TRY_LET(const bool there, row_exists(transaction.connection(), scope, "deck", deck));
+    TRY_LET(const bool deleted, deleted_on_server(transaction.connection(), scope, "deck", deck));
+    if (!there || deleted) {
+        TRY_LET(deck, deck_for_rescued(transaction, scope, deck));
+    }
+    TRY_LET(const std::int64_t sequence,
+            copy_card(transaction, scope, new_id(), deck, local, local["bundle"]["title"].text()));
+    TRY(transaction->run("INSERT INTO local_outbox_dependencies SELECT ?,sequence FROM local_outbox WHERE scope=?"
+                         " AND entity_kind='deck' AND entity_id=? AND action='create' AND " UNSETTLED(""),
+                         sequence, scope, deck));
+    return sequence;
+}
+
+Rescued rescue_selection(sql::Transaction& transaction, std::int64_t scope, const Json& conflict) {
+    const Json& local = conflict["local"];
+    if (!local["cardIds"].is_array()) return std::nullopt;
+    const std::string id = new_id();
+    Json data = local;
+    data.set("kind", "selection");
+    data.set("lineId", id);
+    Json payload{{"kind", "deck"}, {"action", "create"}, {"id", id}, {"deckKind", "selection"}, {"lineId", id}};
+    for (const char* key : {"title", "description", "folderId", "cardIds"}) payload.set(key, local[key]);
+    return create(transaction, scope, "deck", id, payload, std::move(data));
+}
+
+Rescued rescue_route(sql::Transaction& transaction, std::int64_t scope, const Json& conflict) {
+    Json payload = conflict["local"];
+    const std::string deck(payload["deckId"].text());
+    TRY_LET(const bool deleted, deleted_on_server(transaction.connection(), scope, "deck", deck));
+    if (deleted || payload["structure"]["isDefault"] == Json(true))
+        return std::nullopt;  // it orders cards that are gone
+    payload.set("action", "create");
+    payload.set("id", new_id());
+    return create(transaction, scope, "route", deck, payload, payload["structure"]);
+}
+
+}  // namespace
+
+Result<bool> rescue(sql::Transaction& transaction, std::int64_t scope, const Json& conflict) {
+    const std::string_view kind = conflict["kind"].text();
+    const std::string_view action = conflict["local"]["action"].text();
+    if (action != "create" && action != "update" && action != "membership") return false;
+    if (kind != "card" && ((kind != "deck" && kind != "route") || conflict["server"]["action"].text() != "deleted")) {
+        return false;
+    }
+    // What was deleted here as well, maybe with its deck, isn't missed.
+    TRY_LET(const bool here, row_exists(transaction.connection(), scope, kind, conflict["id"].text()));
+    if (!here) return false;
+    TRY_LET(const auto work, unsettled_work(transaction.connection(), scope, kind, conflict["id"].text()));
+    TRY_LET(const auto created, kind == "card"   ? rescue_card(transaction, scope, conflict, work)
+                                : kind == "deck" ? rescue_selection(transaction, scope, conflict)
+                                                 : rescue_route(transaction, scope, conflict));
+    if (created) TRY(inherit_dependencies(transaction, *created, sequences(work), sequences(work)));
+    return created.has_value();
+}
+
+}  // namespace library::sync
