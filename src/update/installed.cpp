@@ -53,6 +53,11 @@ std::optional<std::filesystem::path> appimage_path() {
     return path;
 }
 
+std::string read(const std::filesystem::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
 bool available() { return appimage_path().has_value(); }
 
 std::expected<void, std::string> can_install(std::uintmax_t bytes) {

@@ -16,6 +16,9 @@ bool available();
 // Whether the installed AppImage could be replaced by one of this size. The error is a message that says what helps.
 [[nodiscard]] std::expected<void, std::string> can_install(std::uintmax_t bytes);
 
+// A whole file, or nothing when it can't be read.
+std::string read(const std::filesystem::path& path);
+
 // A verified package, kept in memory until the application closes.
 class StagedUpdate {
 public:
