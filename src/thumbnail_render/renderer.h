@@ -15,7 +15,7 @@ struct Size {
     friend bool operator==(const Size&, const Size&) = default;
 };
 
-// Of a card's image: at most 360 by 200 on the long and the short side. None for a card without a size.
+// Of a card's image: at most 360 by 200 on the long and the short side.
 Size image_size(const Json& bundle, bool cover);
 
 // Answers {mimeType, width, height, base64}. One image at a time: a second request is refused, not queued.

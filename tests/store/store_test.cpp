@@ -63,7 +63,7 @@ void fill(sql::Connection& connection, std::size_t version) {
             "payload,receipt,sync_receipt) SELECT 1,kind,kind,'S','import',1,'h',payload,'null',"
             "'{\"code\":\"local_learning_mapping_missing\",\"status\":\"rejected\"}' FROM ("
             "SELECT 'study_open' kind,'{\"cardId\":\"C\",\"deckId\":\"S\"}' payload"
-            " UNION ALL SELECT 'review_event','{\"_question\":{},\"rating\":\"good\"}'"
+            " UNION ALL SELECT 'review_event','{\"_question\":{\"cardId\":\"C\"},\"rating\":\"good\"}'"
             " UNION ALL SELECT 'study_run','{}')");
 }
 
@@ -95,7 +95,9 @@ TEST(Store, UpgradesADatabaseOfEveryEarlierVersionWithItsRows) {
             number("SELECT count(*) FROM local_cards JOIN local_card_refs USING(scope) WHERE bundle LIKE '%Карт%'"), 1);
         EXPECT_EQ(number("SELECT revision FROM local_workspaces"), 7);
         // The edge to an unrelated entity is gone, the one to the card's deck stays.
-        EXPECT_EQ(number("SELECT count(*) FROM local_outbox_dependencies"), version == 3 ? 1 : 2);
+        EXPECT_EQ(number("SELECT count(*) FROM local_outbox_dependencies d JOIN local_outbox o USING(sequence)"
+                         " WHERE o.action!='import'"),
+                  version == 3 ? 1 : 2);
         if (version >= 4) {
             EXPECT_EQ(number("SELECT needs_snapshot FROM local_sync_state"), version < 17);
         }
@@ -114,6 +116,12 @@ TEST(Store, UpgradesADatabaseOfEveryEarlierVersionWithItsRows) {
                              " AND entity_id='C' AND payload->>'$.deckId'='D'"),
                       2);
             EXPECT_EQ(number("SELECT count(*) FROM local_outbox WHERE entity_kind='study_run'"), 0);
+            // The rating waits for the opening, and that for the card.
+            EXPECT_EQ(number("SELECT count(*) FROM local_outbox_dependencies d JOIN local_outbox o USING(sequence)"
+                             " JOIN local_outbox before ON before.sequence=d.depends_on"
+                             " WHERE (o.entity_kind,before.entity_kind) IN"
+                             " (VALUES ('review_event','study_open'),('study_open','card'))"),
+                      2);
         }
     }
 }

@@ -7,22 +7,21 @@
 namespace library::downloads {
 
 Result<std::vector<Json>> library_programs(sql::Connection& connection, std::int64_t scope) {
-    return connection.rows<Json>(  // The list of programs is read more often than they are, and tells first that one
-                                   // may no longer be used.
-        "SELECT CASE WHEN (" USABLE_PROGRAM_ROOT ") AND p.snapshot IS NOT NULL"
-        " THEN CASE WHEN json_extract(c.summary,'$.access.allowed')=0"
-        " THEN json_set(p.snapshot,'$.summary.access.allowed',json('false'))"
-        " ELSE p.snapshot END"
-        " ELSE json_object('summary',json(c.summary)) END FROM local_program_catalog c"
-        " LEFT JOIN local_program_materials p USING(scope,participation_id)"
-        " LEFT JOIN local_deck_downloads d ON d.scope=c.scope AND d.deck_id=c.participation_id"
-        " WHERE c.scope=?1"
-        " UNION ALL SELECT p.snapshot FROM local_program_materials p"
-        " JOIN local_deck_downloads d ON d.scope=p.scope AND d.deck_id=p.participation_id"
-        " WHERE p.scope=?1 AND (" USABLE_PROGRAM_ROOT ")"
-        " AND NOT EXISTS(SELECT 1 FROM local_program_catalog c"
-        " WHERE c.scope=p.scope AND c.participation_id=p.participation_id)",
-        scope);
+    // The list of programs is read more often than they are, and tells first that one may no longer be used.
+    return connection.rows<Json>("SELECT CASE WHEN (" USABLE_PROGRAM_ROOT ") AND p.snapshot IS NOT NULL"
+                                 " THEN CASE WHEN json_extract(c.summary,'$.access.allowed')=0"
+                                 " THEN json_set(p.snapshot,'$.summary.access.allowed',json('false'))"
+                                 " ELSE p.snapshot END"
+                                 " ELSE json_object('summary',json(c.summary)) END FROM local_program_catalog c"
+                                 " LEFT JOIN local_program_materials p USING(scope,participation_id)"
+                                 " LEFT JOIN local_deck_downloads d ON d.scope=c.scope AND d.deck_id=c.participation_id"
+                                 " WHERE c.scope=?1"
+                                 " UNION ALL SELECT p.snapshot FROM local_program_materials p"
+                                 " JOIN local_deck_downloads d ON d.scope=p.scope AND d.deck_id=p.participation_id"
+                                 " WHERE p.scope=?1 AND (" USABLE_PROGRAM_ROOT ")"
+                                 " AND NOT EXISTS(SELECT 1 FROM local_program_catalog c"
+                                 " WHERE c.scope=p.scope AND c.participation_id=p.participation_id)",
+                                 scope);
 }
 
 Result<std::vector<Json>> missing_images(sql::Connection& connection, const std::filesystem::path& images,

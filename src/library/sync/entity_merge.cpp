@@ -94,16 +94,11 @@ struct Merger {
             if (chosen) merged.insert(at, std::move(*chosen));
         };
         for (const Json& each : elements(leading)) add(merged.end(), name(each));
-        std::string_view before;
+        std::ptrdiff_t next = 0;
         for (const Json& each : elements(other)) {
-            if (!find(leading, name(each))) {
-                const auto neighbour = std::ranges::find(merged, before, name);
-                add(before.empty()              ? merged.begin()
-                    : neighbour == merged.end() ? neighbour
-                                                : neighbour + 1,
-                    name(each));
-            }
-            before = name(each);
+            if (!find(leading, name(each))) add(merged.begin() + next, name(each));
+            const auto at = std::ranges::find(merged, name(each), name);
+            if (at != merged.end()) next = at - merged.begin() + 1;
         }
         return merged;
     }

@@ -86,8 +86,7 @@ Result<std::vector<Refused>> refused_work(sql::Connection& connection, std::int6
 
 }  // namespace
 
-Result<bool> carry_refused_learning(sql::Transaction& transaction, std::int64_t scope, std::int64_t now) {
-    bool any = false;
+Result<void> carry_refused_learning(sql::Transaction& transaction, std::int64_t scope, std::int64_t now) {
     for (const Kind& kind : kinds) {
         TRY_LET(auto refused, refused_work(transaction.connection(), scope, kind));
         for (Refused& work : refused) {
@@ -105,15 +104,18 @@ Result<bool> carry_refused_learning(sql::Transaction& transaction, std::int64_t 
             TRY(transaction->run(std::string("INSERT OR REPLACE INTO ") + kind.history + "(scope,id,deck_id,route_id," +
                                      kind.state + ",commands) VALUES (?,?,?,?,?,?)",
                                  scope, work.id, work.deck, work.route, work.state.dump(), work.commands.dump()));
-            any = true;
         }
-        // Without its work there is nothing left to send, and nothing that anybody could correct.
-        TRY(transaction->run("UPDATE local_outbox SET sync_retired=1 WHERE scope=? AND +entity_kind=? AND " UNSETTLED(
-                                 "") " AND json_extract(sync_receipt,'$.code') IN ('stale_learning_definition',"
-                                     "'learning_route_updated')",
+        // Without its work there is nothing left to send, and nothing that anybody could correct. A program's is still
+        // there: the refusal tells the learner to begin anew.
+        TRY(transaction->run(std::string("UPDATE local_outbox AS o SET sync_retired=1 WHERE scope=? AND +entity_kind=?"
+                                         " AND action!='import' AND " UNSETTLED(
+                                             "") " AND json_extract(sync_receipt,'$.code') IN ("
+                                                 "'stale_learning_definition','learning_route_updated')"
+                                                 " AND NOT EXISTS(SELECT 1 FROM ") +
+                                 kind.work + " w WHERE w.scope=o.scope AND w.id=o.entity_id)",
                              scope, kind.entity));
     }
-    return any;
+    return {};
 }
 
 }  // namespace library::sync

@@ -18,3 +18,15 @@ WHERE local_outbox.action='import' AND local_outbox.entity_kind='study_open' AND
 UPDATE local_outbox SET sync_receipt=NULL
 WHERE action='import' AND entity_kind='review_event' AND sync_retired=0
     AND json_extract(sync_receipt,'$.code')='local_learning_mapping_missing' AND json_type(payload,'$._question')='object';
+
+-- Each waits for what the server has to know first, should that still be on its way.
+INSERT OR IGNORE INTO local_outbox_dependencies
+SELECT sequence, json_extract(payload,'$._defaultRouteFrom') FROM local_outbox
+WHERE action='import' AND entity_kind='study_open' AND sync_retired=0 AND sync_receipt IS NULL;
+
+INSERT OR IGNORE INTO local_outbox_dependencies
+SELECT rating.sequence, opening.sequence FROM local_outbox rating CROSS JOIN local_outbox opening
+    ON opening.scope=rating.scope AND opening.entity_kind='study_open'
+    AND opening.entity_id=json_extract(rating.payload,'$._question.cardId') AND opening.action='import'
+WHERE rating.action='import' AND rating.entity_kind='review_event' AND rating.sync_retired=0
+    AND rating.sync_receipt IS NULL;

@@ -229,6 +229,37 @@ TEST(Conflicts, OfLearningEndWithTheServersVersion) {
     EXPECT_EQ(device.count("local_learning_study_work"), 0);
 }
 
+// A program takes no run as a whole: the learner is told to begin anew, as long as the refusal is known.
+TEST(Conflicts, KeepTheRefusalOfAProgramsRun) {
+    Device device;
+    device.run("INSERT INTO local_learning_study_work VALUES (?,'run',?,'route',1,NULL,'{}')", device.scope, deck_id);
+    device.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
+               "payload,receipt,sync_receipt) VALUES (?,'o','study_run','run','create',1,'',"
+               "'{\"programParticipationId\":\"P\"}','{}',"
+               "'{\"status\":\"rejected\",\"code\":\"stale_learning_definition\"}')",
+               device.scope);
+    device.end_run();
+    EXPECT_EQ(device.left(), 1);
+    EXPECT_EQ(device.count("local_learning_study_work"), 1);
+}
+
+// The server was restored while a rating from before the account was on its way.
+TEST(Conflicts, SendACarriedRatingAgainThatARestoredServerForgot) {
+    Device device;
+    device.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
+               "payload,receipt,frozen_envelope,sync_receipt) VALUES (?,'o','review_event','item','import',0,'',"
+               "'{\"rating\":\"good\"}','{}','{}',"
+               "'{\"status\":\"rejected\",\"code\":\"operation_window_expired\"}')",
+               device.scope);
+    EXPECT_FALSE(device.end_run().contains("learningLeftOnDevice"));
+    EXPECT_EQ(device.sync({{"type", "state"}})["needsSnapshot"], Json(true));
+    device.snapshot({Exchange::server_deck(deck_id, 1)});
+    EXPECT_EQ(device.end_run()["rebased"], Json(true));
+    EXPECT_EQ(device.text("SELECT action||(payload->>'$.rating') FROM local_outbox"
+                          " WHERE sync_retired=0 AND sync_receipt IS NULL"),
+              "importgood");
+}
+
 // A card that was deleted here went from the route and the cover as well, of which the server never hears.
 TEST(Conflicts, BringACardBackToWhereItWas) {
     Device device;

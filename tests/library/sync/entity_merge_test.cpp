@@ -28,6 +28,8 @@ TEST(EntityMerge, TakesEachFieldAndItemFromTheSideThatChangedIt) {
          "{'cardIds':['b','c','s']}", "{'cardIds':['l','b','c','s']}"},
         {"a new order and a new card", "{'cardIds':['a','b']}", "{'cardIds':['a','l','b']}", "{'cardIds':['b','a']}",
          "{'cardIds':['b','a','l']}"},
+        {"a new card behind one that was removed", "{'cardIds':['a','b','c']}", "{'cardIds':['a','c']}",
+         "{'cardIds':['a','b','s','c']}", "{'cardIds':['a','s','c']}"},
         {"written out or left out", "{'title':'T'}", "{'title':'T','description':null}", "{'title':'S'}",
          "{'title':'S'}"},
         {"a removed section that got a step", "{'sections':[{'id':'1','items':[]}]}", "{'sections':[]}",
