@@ -158,7 +158,11 @@ export class LocalDevice {
     if (!this.online) throw unavailable
     await this.trouble?.beforeRequest(this, type)
     const [method, path, body] = address(type, request)
-    const reply = await this.session.send(method, `/sync${path}`, body)
+    let reply = await this.session.send(method, `/sync${path}`, body)
+    if (reply.status === 401) {
+      this.session.issued = (await this.session.refresh()).body
+      reply = await this.session.send(method, `/sync${path}`, body)
+    }
     if (reply.status >= 500) throw unavailable
     if (reply.status >= 400) throw { code: reply.body?.code ?? `http_${reply.status}`, message: reply.text }
     if (type === 'push') this.witness?.answered(JSON.parse(request.envelope as string), reply.body)
