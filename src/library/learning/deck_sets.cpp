@@ -5,7 +5,7 @@ namespace library::learning {
 const std::string ready_decks =
     "SELECT d.deck_id FROM local_deck_downloads d JOIN local_library_catalog_visible c USING(scope,deck_id) "
     "WHERE d.scope=?1 AND d.state='ready' AND d.thumbnails_complete=1 "
-    "AND json_extract(c.metadata,'$.type')='workspace' "
+    "AND json_extract(c.metadata,'$.type') IN ('workspace','market') "
     "AND NOT EXISTS (SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.deck_id) "
     "AND NOT EXISTS (SELECT 1 FROM local_download_members m "
     "JOIN local_material_access a ON a.scope=m.scope AND a.deck_id=m.entity_id "
@@ -13,7 +13,7 @@ const std::string ready_decks =
 
 const std::string learning_decks =
     "SELECT d.deck_id FROM local_deck_downloads d JOIN local_library_catalog_visible c USING(scope,deck_id) "
-    "WHERE d.scope=?1 AND json_extract(c.metadata,'$.type')='workspace' "
+    "WHERE d.scope=?1 AND json_extract(c.metadata,'$.type') IN ('workspace','market') "
     "AND NOT EXISTS (SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.deck_id) "
     "AND NOT EXISTS (SELECT 1 FROM local_download_members m "
     "JOIN local_material_access a ON a.scope=m.scope AND a.deck_id=m.entity_id "

@@ -126,7 +126,7 @@ Result<Json> awaited(sql::Connection& connection, std::int64_t scope, const std:
                 "SELECT EXISTS(SELECT 1 FROM local_deck_downloads d JOIN local_library_catalog_visible c "
                 "USING(scope,deck_id) WHERE d.scope=?1 AND (?2 IS NULL OR d.deck_id=?2) "
                 "AND d.state IN ('ready','stale','queued','checking') "
-                "AND json_extract(c.metadata,'$.type')='workspace' "
+                "AND json_extract(c.metadata,'$.type') IN ('workspace','market') "
                 "AND NOT EXISTS(SELECT 1 FROM local_review_read_coverage r "
                 "WHERE r.scope=d.scope AND r.deck_id=d.deck_id))",
                 scope, deck));

@@ -170,7 +170,7 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
                                    decks + ") GROUP BY deck_id"));
     TRY_LET(const auto library_decks,
             connection.first_integer("SELECT count(*) FROM local_library_catalog_visible WHERE scope=? "
-                                     "AND json_extract(metadata,'$.type')='workspace'",
+                                     "AND json_extract(metadata,'$.type') IN ('workspace','market')",
                                      scope));
     TRY_LET(const bool local_only, installation::owns_scope(connection, scope));
     std::optional<std::int64_t> pending = 0;

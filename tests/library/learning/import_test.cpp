@@ -77,6 +77,8 @@ TEST_F(ImportTest, CountsTheLearningThatTheServerLacks) {
 
 TEST_F(ImportTest, SwapsTheRecordsInWithTheLastPage) {
     EXPECT_EQ(learner.learning(Json{{"type", "pending_decks"}}), Json::array({test::deck}));
+    learner.run("UPDATE local_library_catalog SET metadata='{\"type\":\"market\"}'");  // not acquired, but offered
+    EXPECT_EQ(learner.learning(Json{{"type", "pending_decks"}}), Json::array({test::deck}));
     EXPECT_EQ(stage(1, {definition()}, true), Json("local_conflict"));
     EXPECT_TRUE(stage(0, {definition()}, true).is_null());
     EXPECT_EQ(position(), test::json("{'token':'token','offset':1}"));
