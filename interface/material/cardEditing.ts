@@ -138,7 +138,8 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
       // Pictures that only the server's version has come with it once it is chosen.
       const urls = new Map(here.bundle.assets.map((asset: CardAsset) => [asset.id, asset.url]))
       const assets = (bundle.assets ?? []).map((asset: CardAsset) => ({ ...asset, url: urls.get(asset.id) ?? '' }))
-      return snapshot({ ...here, bundle: { ...here.bundle, ...bundle, assets } })
+      const theirs = await snapshot({ ...here, bundle: { ...here.bundle, ...bundle, assets } })
+      return { ...theirs, title: theirs.bundle.title }
     },
 
     async resolveSyncConflict(conflict, choice) {
