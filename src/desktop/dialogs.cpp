@@ -49,6 +49,14 @@ void ask(GtkWindow* parent, const Question& question, Done<bool> done) {
     gtk_window_present(GTK_WINDOW(dialog));
 }
 
+// Where files are looked for and saved: decks come from the browser, and then where the last one was. Without it the
+// dialog begins with recent files, of which a new user has none.
+std::filesystem::path& files_folder() {
+    static const char* const downloads = g_get_user_special_dir(G_USER_DIRECTORY_DOWNLOAD);
+    static std::filesystem::path folder(downloads ? downloads : g_get_home_dir());
+    return folder;
+}
+
 void choose(GtkWindow* parent, const FileChoice& choice, Done<std::optional<std::filesystem::path>> done) {
     const bool save = choice.mode == FileChoice::Save;
     GtkFileChooserNative* dialog = gtk_file_chooser_native_new(
@@ -58,6 +66,7 @@ void choose(GtkWindow* parent, const FileChoice& choice, Done<std::optional<std:
     gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(dialog), true);
     gtk_file_chooser_set_local_only(chooser, true);
     gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
+    gtk_file_chooser_set_current_folder(chooser, files_folder().c_str());
     if (save) gtk_file_chooser_set_current_name(chooser, choice.suggested_name.c_str());
     GtkFileFilter* filter = gtk_file_filter_new();
     gtk_file_filter_set_name(filter, choice.pattern.c_str());
@@ -71,6 +80,7 @@ void choose(GtkWindow* parent, const FileChoice& choice, Done<std::optional<std:
             if (!name) return std::nullopt;
             std::filesystem::path path(name);
             g_free(name);
+            files_folder() = path.parent_path();
             return path;
         });
     gtk_native_dialog_show(GTK_NATIVE_DIALOG(dialog));
