@@ -38,6 +38,7 @@ export class Desk {
     const piped = { stdio: ['ignore', 'pipe', 'ignore'] as ['ignore', 'pipe', 'ignore'] }
     const folder = mkdtempSync(join(tmpdir(), 'sorvela-desk-'))
     const screen = ['-displayfd', '1', '-fbdir', folder, '-screen', '0', `${width}x${height}x24`, '-nolisten', 'tcp']
+    screen.push('-noreset') // else it starts anew after its last window, and refuses whoever comes meanwhile
     writeFileSync(join(folder, 'bus.conf'), busConfiguration)
     const bus = [`--config-file=${join(folder, 'bus.conf')}`, '--nofork', '--nopidfile', '--print-address=1']
     const children = [
