@@ -69,7 +69,7 @@ export default async (): Promise<Figure[]> => {
     let plain: number | undefined
     while (!(plain = await app.eval(() => (window as { bench?: number }).bench))) await sleep(100)
     return [
-      { name: 'download', value: ms / plain, aim: 2, note: `${ms.toFixed()} ms against ${plain.toFixed()} ms` },
+      { name: 'download', value: ms / plain, aim: 1.7, note: `${ms.toFixed()} ms against ${plain.toFixed()} ms` },
       {
         name: 'download memory (MB)',
         value: memory,

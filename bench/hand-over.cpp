@@ -160,7 +160,7 @@ int main() {
                             condition))
                 .value_or(0);
         };
-        std::printf("hand-over\t%.2f\t10\ts, %lld of %d ratings to be sent\n", moved,
+        std::printf("hand-over\t%.2f\t8\ts, %lld of %d ratings to be sent\n", moved,
                     static_cast<long long>(count("entity_kind='review_event' AND sync_receipt IS NULL")), ratings);
 
         const auto scope = must(connection.first_integer("SELECT id FROM local_workspaces WHERE user_id='user'"));

@@ -21,6 +21,6 @@ export default async (): Promise<Figure[]> =>
     const large = await measure()
     return [
       { name: 'start', aim: 1.25, ...small },
-      { name: 'start, large library', aim: 1.5, ...large },
+      { name: 'start, large library', aim: 1.4, ...large },
     ]
   })

@@ -19,6 +19,6 @@ export default async (): Promise<Figure[]> =>
       times.push(Number(answer))
     }
     return [
-      { name: 'statistics', value: median(times), aim: 1040, note: 'ms to open the screen after 100,000 ratings' },
+      { name: 'statistics', value: median(times), aim: 500, note: 'ms to open the screen after 100,000 ratings' },
     ]
   })

@@ -154,10 +154,10 @@ export default async (): Promise<Figure[]> => {
       sent.map(({ body }) => body as object),
     )
 
-    const figure = (name: string, ms: number, plain: number): Figure => ({
-      ...{ name, value: ms / plain, aim: 3, note: `${ms.toFixed()} ms against ${plain.toFixed()} ms` },
+    const figure = (name: string, ms: number, plain: number, aim: number): Figure => ({
+      ...{ name, value: ms / plain, aim, note: `${ms.toFixed()} ms against ${plain.toFixed()} ms` },
     })
-    return [figure('sync-first', first, plainFirst), figure('sync-push', push, plainPush)]
+    return [figure('sync-first', first, plainFirst, 3), figure('sync-push', push, plainPush, 2)]
   } finally {
     await app.close()
     server.close()
