@@ -235,3 +235,24 @@ test('a run that two devices go on with loses the answers of neither', async () 
   ])
   expect(await second.sync({ type: 'state' })).toMatchObject({ pending: 0, conflicts: 0 })
 })
+
+test('answers of a run count although one of its cards was deleted meanwhile', async () => {
+  const chance = new Chance(5)
+  const [first, second] = devices as [LocalDevice, LocalDevice]
+  const deck = await new Editing(chance, first).deckToLearn(3)
+  for (const device of [first, second, first]) await synchronise(device)
+  const { routes, cards } = await first.library()
+  const route = routes.find(({ deckId }) => deckId === deck)!.id
+  const learner = new Learner(chance, second)
+  await learner.answerNext(route)
+  await synchronise(second)
+  await learner.answerNext(route)
+  await first.command({
+    ...{ type: 'mutate', operation: chance.uuid() },
+    change: { kind: 'card', action: 'delete', id: cards.at(-1)!.id },
+  })
+  for (const device of [first, second, second, first]) await synchronise(device)
+  const runs = (await learned(first, deck)).filter(([kind]) => kind === 'study_run')
+  expect(Math.max(...runs.map(([, run]) => answers(run).length))).toBe(2)
+  expect(await second.sync({ type: 'state' })).toMatchObject({ pending: 0, conflicts: 0 })
+})

@@ -2,6 +2,7 @@
 
 #include "library/learning.h"
 #include "library/sync/records.h"
+#include "library/sync/refused_learning.h"
 #include "library/sync/server_versions.h"
 #include "library/workspace.h"
 
@@ -119,6 +120,7 @@ struct Projection {
                       std::int64_t revision) {
         if (kind == "deck" && action != "upsert") TRY(withdraw(transaction, scope, id, revision, action));
         if (kind == "card" && action == "deleted") {
+            TRY(carry_learning_of(transaction, scope, id));
             TRY(transaction->run("INSERT OR IGNORE INTO local_sync_card_tombstones VALUES (?,?)", scope, id));
         }
         if (kind == "card" && action == "upsert") {

@@ -1,5 +1,7 @@
 #include "library/sync/refused_learning.h"
 
+#include <chrono>
+#include <optional>
 #include <string>
 
 #include "library/archive.h"
@@ -63,48 +65,66 @@ void renew(Refused& work, std::int64_t now) {
     }
 }
 
-Result<std::vector<Refused>> refused_work(sql::Connection& connection, std::int64_t scope, const Kind& kind) {
+// With a card: all unsent work that names it.
+Result<std::vector<Refused>> refused_work(sql::Connection& connection, std::int64_t scope, const Kind& kind,
+                                          const std::optional<std::string>& card) {
     return connection.rows<Refused>(
         "WITH refused(id,code) AS (SELECT entity_id,min(json_extract(sync_receipt,'$.code')) FROM local_outbox"
         " WHERE scope=?1 AND +entity_kind=?2 AND action!='import' AND " UNSETTLED(
-            "") " AND json_extract(sync_receipt,'$.status') IN ('conflict','rejected')"
+            "") " AND (?3 IS NOT NULL OR json_extract(sync_receipt,'$.status') IN ('conflict','rejected'))"
                 " AND json_type(payload,'$.programParticipationId') IS NOT 'text' GROUP BY entity_id)"
                 " SELECT w.id,w.deck_id,w.route_id,w." +
             std::string(kind.state) +
             ",(SELECT json_group_array(json_object('id',operation_id,'action',action,'payload',json(payload))) FROM ("
             "SELECT operation_id,action,payload FROM local_outbox o WHERE o.scope=w.scope AND o.entity_kind=?2"
             " AND o.entity_id=w.id ORDER BY o.sequence)),"
-            "r.code='active_attempt_changed',"
+            "coalesce(r.code='active_attempt_changed',0),"
             "(SELECT coalesce(max(json_extract(o.sync_receipt,'$.status')='applied'),0) OR max(o.action='create')=0"
             " FROM local_outbox o WHERE o.scope=w.scope AND o.entity_kind=?2 AND o.entity_id=w.id)"
             " FROM refused r JOIN " +
             kind.work +
             " w ON w.scope=?1 AND w.id=r.id"
-            " WHERE r.code IN ('stale_learning_definition','learning_route_updated','active_attempt_changed')",
-        scope, kind.entity);
+            " WHERE CASE WHEN ?3 IS NOT NULL THEN instr(w." +
+            kind.state +
+            ",?3) ELSE r.code IN ('stale_learning_definition','learning_route_updated','active_attempt_changed') END",
+        scope, kind.entity, card);
+}
+
+Result<void> carry(sql::Transaction& transaction, std::int64_t scope, const Kind& kind, std::int64_t now,
+                   const std::optional<std::string>& card = {}) {
+    TRY_LET(auto refused, refused_work(transaction.connection(), scope, kind, card));
+    for (Refused& work : refused) {
+        TRY_LET(const auto queued, unsettled_work(transaction.connection(), scope, kind.entity, work.id));
+        TRY(retire(transaction, sequences(queued)));
+        TRY(transaction->run(std::string("DELETE FROM ") + kind.work + " WHERE scope=? AND id=?", scope, work.id));
+        if (work.known) {
+            renew(work, now);
+            // It ended there: here it must not begin anew.
+            if (work.overtaken && work.state["status"].text() == "active") work.state.set("status", "abandoned");
+            if (work.overtaken && work.state.contains("items") && work.state["completedAt"].is_null()) {
+                work.state.set("completedAt", work.state["lastOpenedAt"]);
+            }
+        }
+        TRY(transaction->run(std::string("INSERT OR REPLACE INTO ") + kind.history + "(scope,id,deck_id,route_id," +
+                                 kind.state + ",commands) VALUES (?,?,?,?,?,?)",
+                             scope, work.id, work.deck, work.route, work.state.dump(), work.commands.dump()));
+    }
+    return {};
 }
 
 }  // namespace
 
+Result<void> carry_learning_of(sql::Transaction& transaction, std::int64_t scope, const std::string& card) {
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    for (const Kind& kind : kinds) {
+        TRY(carry(transaction, scope, kind, std::chrono::floor<std::chrono::seconds>(now).count(), card));
+    }
+    return {};
+}
+
 Result<void> carry_refused_learning(sql::Transaction& transaction, std::int64_t scope, std::int64_t now) {
     for (const Kind& kind : kinds) {
-        TRY_LET(auto refused, refused_work(transaction.connection(), scope, kind));
-        for (Refused& work : refused) {
-            TRY_LET(const auto queued, unsettled_work(transaction.connection(), scope, kind.entity, work.id));
-            TRY(retire(transaction, sequences(queued)));
-            TRY(transaction->run(std::string("DELETE FROM ") + kind.work + " WHERE scope=? AND id=?", scope, work.id));
-            if (work.known) {
-                renew(work, now);
-                // It ended there: here it must not begin anew.
-                if (work.overtaken && work.state["status"].text() == "active") work.state.set("status", "abandoned");
-                if (work.overtaken && work.state.contains("items") && work.state["completedAt"].is_null()) {
-                    work.state.set("completedAt", work.state["lastOpenedAt"]);
-                }
-            }
-            TRY(transaction->run(std::string("INSERT OR REPLACE INTO ") + kind.history + "(scope,id,deck_id,route_id," +
-                                     kind.state + ",commands) VALUES (?,?,?,?,?,?)",
-                                 scope, work.id, work.deck, work.route, work.state.dump(), work.commands.dump()));
-        }
+        TRY(carry(transaction, scope, kind, now));
         // Without its work there is nothing left to send, and nothing that anybody could correct. A program's is still
         // there: the refusal tells the learner to begin anew.
         TRY(transaction->run(std::string("UPDATE local_outbox AS o SET sync_retired=1 WHERE scope=? AND +entity_kind=?"
