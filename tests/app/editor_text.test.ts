@@ -59,6 +59,16 @@ test('every format can be taken back by one step, and the same words stay select
   }
 })
 
+test('what is dragged in from a page leaves its look and its forms behind', async () => {
+  await app.eval((text) => {
+    const writing = document.querySelector(text)!
+    writing.innerHTML =
+      '<p>раз</p><div style="position: fixed; inset: 0; background: red"><form><input name="password">Войдите</form></div>'
+    writing.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertFromDrop' }))
+  }, text)
+  expect(await html()).toBe('<p>раз</p><p>Войдите</p>')
+})
+
 test('the marker of a list item has the colour of its text, also after a save', async () => {
   const markers = async () => {
     await save(app)
