@@ -198,6 +198,22 @@ test('of a deck that two devices renamed, the learner chooses the name and keeps
   await expect.poll(sent).toMatchObject(kept)
 })
 
+test('what was written in a deck that another device deleted stays in the library', async () => {
+  const home = await startDevice()
+  await makeDeck(home, 2)
+  await signIn(home)
+  await synchronise(home)
+  await server.do.change!(account, 'deck', deckId, 'delete')
+  await changeCard(home, 0, (card) => (card.title = 'Париж из дома'))
+  await home.click('text=Синхронизировать')
+  await home.find(
+    'text=Удалено на другом устройстве, но изменено здесь: 1 материал. Ваши версии сохранены в библиотеке.',
+  )
+  await home.find('text=Столицы Европы (восстановлено)')
+  await synchronise(home)
+  expect(held(home).join()).toContain('Париж из дома')
+})
+
 test('an open card follows other devices, but for what is unsaved in it', async () => {
   const home = await startDevice()
   await makeDeck(home, 1)
