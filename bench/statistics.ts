@@ -18,7 +18,5 @@ export default async (): Promise<Figure[]> =>
       const { answer } = await run('application', open)
       times.push(Number(answer))
     }
-    return [
-      { name: 'statistics', value: median(times), aim: 500, note: 'ms to open the screen after 100,000 ratings' },
-    ]
+    return [{ name: 'statistics', value: median(times), aim: 500, note: 'ms to open the screen after 100,000 ratings' }]
   })
