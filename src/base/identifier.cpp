@@ -41,13 +41,6 @@ std::optional<std::string> canonical_uuid(std::string_view text) {
 
 bool valid_operation_id(std::string_view text) { return canonical_uuid(text).has_value(); }
 
-std::string new_id() {
-    std::string digits = new_operation_id();
-    std::erase(digits, '-');
-    for (char& digit : digits) digit = static_cast<char>(g_ascii_toupper(digit));
-    return "0" + digits.substr(0, 25);
-}
-
 std::string new_operation_id() {
     const std::unique_ptr<char, decltype(&g_free)> text(g_uuid_string_random(), g_free);
     return text.get();

@@ -7,8 +7,8 @@
 #include <tuple>
 #include <vector>
 
-#include "base/identifier.h"
 #include "base/text.h"
+#include "library/archive.h"
 #include "library/sync/records.h"
 #include "library/sync/resolution_rows.h"
 #include "library/sync/resolve.h"
@@ -17,6 +17,12 @@
 namespace library::sync {
 
 namespace {
+
+std::int64_t now() {
+    const auto time = std::chrono::system_clock::now().time_since_epoch();
+    return std::chrono::floor<std::chrono::seconds>(time).count();
+}
+std::string new_id() { return archive::id_at(now()); }
 
 Result<bool> deleted_on_server(sql::Connection& connection, std::int64_t scope, std::string_view kind,
                                std::string_view id) {
@@ -27,8 +33,7 @@ Result<bool> deleted_on_server(sql::Connection& connection, std::int64_t scope, 
 // Queues the creation and shows it in the library.
 Result<std::int64_t> create(sql::Transaction& transaction, std::int64_t scope, const std::string& kind,
                             const std::string& deck, const Json& payload, Json data) {
-    const auto now = std::chrono::system_clock::now().time_since_epoch();
-    data.set("createdAt", std::chrono::floor<std::chrono::seconds>(now).count());
+    data.set("createdAt", now());
     Returned returned;
     const Json record{
         {"kind", kind}, {"id", payload["id"]}, {"deckId", deck}, {"action", "upsert"}, {"data", std::move(data)}};

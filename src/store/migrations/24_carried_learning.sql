@@ -5,15 +5,15 @@ DELETE FROM local_outbox
 WHERE action='import' AND entity_kind IN ('study_run','test_session') AND sync_retired=0
     AND json_extract(sync_receipt,'$.code') IN ('local_learning_mapping_missing','missing');
 
-UPDATE local_outbox
-SET sync_receipt=NULL, entity_id=made.card, payload=json_set(payload,'$.deckId',made.deck,'$.routeId',made.deck,
-    '$.routeItemId',made.card,'$._defaultRouteFrom',made.sequence)
-FROM (SELECT o.scope, c.id card, c.deck_id deck, min(o.sequence) sequence FROM local_outbox o
-    JOIN local_cards c ON c.scope=o.scope AND c.id=o.entity_id
-    WHERE o.entity_kind='card' AND o.action='create' AND o.sync_retired=0 GROUP BY o.scope, c.id) made
-WHERE local_outbox.action='import' AND local_outbox.entity_kind='study_open' AND local_outbox.sync_retired=0
-    AND json_extract(local_outbox.sync_receipt,'$.code')='local_learning_mapping_missing'
-    AND made.scope=local_outbox.scope AND made.card=json_extract(local_outbox.payload,'$.cardId');
+-- The plus makes SQLite look up the card of each opening, not all openings for each card.
+UPDATE local_outbox AS opening
+SET sync_receipt=NULL, entity_id=c.id, payload=json_set(opening.payload,'$.deckId',c.deck_id,'$.routeId',c.deck_id,
+    '$.routeItemId',c.id,'$._defaultRouteFrom',made.sequence)
+FROM local_cards c JOIN local_outbox made ON made.sequence=(SELECT min(o.sequence) FROM local_outbox o
+    WHERE o.scope=c.scope AND o.entity_kind='card' AND o.entity_id=c.id AND o.action='create' AND o.sync_retired=0)
+WHERE opening.action='import' AND opening.entity_kind='study_open' AND opening.sync_retired=0
+    AND json_extract(opening.sync_receipt,'$.code')='local_learning_mapping_missing'
+    AND c.scope=+opening.scope AND c.id=json_extract(opening.payload,'$.cardId');
 
 UPDATE local_outbox SET sync_receipt=NULL
 WHERE action='import' AND entity_kind='review_event' AND sync_retired=0
