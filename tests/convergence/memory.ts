@@ -118,6 +118,7 @@ export class Memory implements Witness {
   /** Texts that somebody removed, from whatever copy. */
   private readonly removed = new Set<string>()
   private readonly learned = new Map<string, Learned>()
+  private readonly abandoned = new Set<string>()
   private readonly refused = new Map<string, string>()
 
   stored({ type, basis, change, query }: any) {
@@ -138,6 +139,11 @@ export class Memory implements Witness {
     }
   }
 
+  /** The user chose the server's version of a run or test. */
+  givenUp(id: string) {
+    this.abandoned.add(id)
+  }
+
   answered({ id, kind, payload }: any, { status, code }: any) {
     if (status !== 'rejected' && status !== 'conflict') return
     this.refused.set(kind === 'review_event' ? `${payload.deviceId} ${payload.deviceSequence}` : id, code)
@@ -150,6 +156,7 @@ export class Memory implements Witness {
     const lost = [...this.learned.values()].filter(
       ({ id, of, material }) =>
         !known.has(id) &&
+        !this.abandoned.has(of) &&
         !overtaken.has(this.refused.get(of) ?? '') &&
         material.every((each) => there.has(each) && !withdrawn.includes(each)),
     )

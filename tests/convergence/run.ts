@@ -203,6 +203,7 @@ async function choose(device: LocalDevice, chance: Chance, memory: Memory, log: 
         return resolve('server')
       })
     await memory.during(device, decide, item.server?.data ? [item.server] : [])
+    if (item.kind === 'study_run' || item.kind === 'test_session') memory.givenUp(item.id)
   }
 }
 
