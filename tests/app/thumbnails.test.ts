@@ -66,7 +66,8 @@ test('cards are drawn off screen, one at a time', async () => {
   expect([picture.width, picture.height]).toEqual([298, 200])
   expect(await ink(picture)).toBeGreaterThan(0.05)
 
-  await expect(draw(card('flowchart LR\n  A', '1340'))).rejects.toBe(refused)
+  // A card without a usable size is drawn on a standard sheet.
+  expect(await draw(card('flowchart LR\n  A', '1340'))).toMatchObject({ width: 298, height: 200 })
   const cover = await draw(card('pie\n  "a": 1'), true)
   expect([cover.width, cover.height]).toEqual([300, 201])
 })
