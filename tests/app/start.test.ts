@@ -86,13 +86,17 @@ test('a damaged or newer database is told, left as it was, and ends the start', 
   const newer = () => execFileSync('sqlite3', [file, 'CREATE TABLE a(b); PRAGMA user_version=999;'])
   const damaged = () => writeFileSync(file, 'not a database '.repeat(100))
   let asked = 0
-  for (const make of [newer, damaged]) {
+  const cases = [
+    [newer, /^Не удалось открыть локальный профиль\.$/],
+    [damaged, /^Файл библиотеки session\.sqlite3 повреждён.* Ничего не удалено/],
+  ] as const
+  for (const [make, told] of cases) {
     make()
     const before = readFileSync(file)
     app!.answer('close')
     const { status } = await app!.second([], { XDG_DATA_HOME: join(app!.data, 'other') })
     expect(status).toBe(1)
-    expect((await app!.asked(++asked)).at(-1)).toMatchObject({ incident: 'Не удалось открыть локальный профиль.' })
+    expect((await app!.asked(++asked)).at(-1)).toMatchObject({ incident: expect.stringMatching(told) })
     expect(readFileSync(file).equals(before)).toBe(true)
     rmSync(file)
   }
