@@ -30,7 +30,7 @@ struct Refused {
     Json state;
     Json commands;
     bool overtaken = false;  // another device went on with it
-    bool known = false;      // the server has its beginning
+    bool known = false;      // the server has its beginning, or may have it: an answer is still awaited
 };
 
 // The server keeps the beginning as it is, so what follows is another run, with parts of its own.
@@ -80,6 +80,7 @@ Result<std::vector<Refused>> refused_work(sql::Connection& connection, std::int6
             " AND o.entity_id=w.id ORDER BY o.sequence)),"
             "coalesce(r.code='active_attempt_changed',0),"
             "(SELECT coalesce(max(json_extract(o.sync_receipt,'$.status')='applied'),0) OR max(o.action='create')=0"
+            " OR max(o.frozen_envelope IS NOT NULL AND o.sync_receipt IS NULL)"
             " FROM local_outbox o WHERE o.scope=w.scope AND o.entity_kind=?2 AND o.entity_id=w.id)"
             " FROM refused r JOIN " +
             kind.work +

@@ -260,6 +260,20 @@ TEST(Conflicts, SendACarriedRatingAgainThatARestoredServerForgot) {
               "importgood");
 }
 
+// Its beginning was on its way when a card of it was deleted elsewhere: the server may have a run of that id.
+TEST(Conflicts, CarryARunWhoseBeginningAwaitsItsAnswerUnderANewId) {
+    Device device;
+    device.run("INSERT INTO local_learning_study_work VALUES (?,'run',?,'route',1,NULL,?)", device.scope, deck_id,
+               Json{{"id", "run"}, {"items", Json::array({Json{{"id", "i"}, {"cardId", card_id}}})}}.dump());
+    device.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
+               "payload,receipt,frozen_envelope) VALUES (?,'o','study_run','run','create',1,'','{}','{}','{}')",
+               device.scope);
+    device.pull({Exchange::gone("card", card_id, deck_id, 9)}, "g1:9");
+    EXPECT_EQ(device.count("local_learning_study_work"), 0);
+    EXPECT_EQ(device.text("SELECT run->>'$.items[0].cardId' FROM local_installation_study_history WHERE id!='run'"),
+              card_id);
+}
+
 // A card that was deleted here went from the route and the cover as well, of which the server never hears.
 TEST(Conflicts, BringACardBackToWhereItWas) {
     Device device;
