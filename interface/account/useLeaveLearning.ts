@@ -12,14 +12,16 @@ const sameRun = (to: RouteLocationNormalized, from: RouteLocationNormalized) =>
   to.params.testSessionId === from.params.testSessionId &&
   to.query.routeId === from.query.routeId
 
-/** What was answered in a run may be sent to the account server once the learner has left it. */
+/** What was answered is sent to the account server once the learner has left the run, test or review. */
 export function useLeaveLearning(profile: Ref<Profile | undefined>) {
   const route = useRoute()
 
   async function leaveFrom(from: RouteLocationNormalized) {
     const type = leaving[String(from.name)]
     const left = profile.value
-    if (!type || !left?.account?.isActive()) return
+    if (!left?.account?.isActive()) return
+    left.work?.rested()
+    if (!type) return
     try {
       const ready = await localLibrary<boolean>(left.identity, { type: 'learning', request: { type } })
       if (ready) left.work?.run()

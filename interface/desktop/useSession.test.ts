@@ -23,7 +23,7 @@ const answer = async (command: string, value: unknown) => {
   await flushPromises()
 }
 
-const followers = { apply: vi.fn(), connected: vi.fn(), disconnected: vi.fn() }
+const followers = { apply: vi.fn(), connected: vi.fn(), disconnected: vi.fn(), returned: vi.fn() }
 let held: Session
 let page: VueWrapper
 beforeEach(async () => {

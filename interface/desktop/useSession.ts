@@ -14,6 +14,8 @@ interface Followers {
   /** After every check: whether the account server accepts this device. */
   connected(): void
   disconnected(): void
+  /** The user came back to the window. */
+  returned(): void
 }
 
 const sameUser = (before: HeldStatus, now: SessionStatus) =>
@@ -129,7 +131,11 @@ export function useSession(followers: Followers) {
   }
   const onSettings = () => route.name === 'profile.settings'
   const unreachable = () => hasAccount.value && checked.value && !online.value
-  const focused = () => (onSettings() || unreachable() ? void check() : poll())
+  const focused = () => {
+    if (onSettings() || unreachable()) return void check()
+    poll()
+    if (online.value && !closing) followers.returned()
+  }
   const networkChanged = () => void check()
   watch(onSettings, (shown) => shown && status.value.state === 'ready' && void check())
 

@@ -74,10 +74,14 @@ export interface LibraryWork {
   connected(): void
   /** It can't be reached, or refused. */
   disconnected(): void
+  /** The user came back to the window, perhaps from another device. */
+  returned(): void
   /** Something was changed that other devices should have soon. */
   run(): void
   /** Answers or ratings were stored: they are sent once the learner rests. */
   learned(): void
+  /** The learner left a session: what waited for a rest is sent, for the next device to know of it. */
+  rested(): void
   /** What only the server can give before a deck, or any of them, is learned as it is now. */
   awaitedLearning(deck?: string): Promise<AwaitedLearning>
   /** Ends when that is here, or when the synchronisation that should have brought it is over. */

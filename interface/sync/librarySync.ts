@@ -29,6 +29,8 @@ const noDetails = (): SyncDetails => ({ cards: [], versions: [], failures: [], l
 /** How long nothing more may be changed before it is sent. While learning, everyone pauses to think. */
 const editsRestMs = 5000
 const learningRestMs = 30_000
+/** Other devices go on meanwhile: a window that is merely open looks for their work less often than a returning user. */
+const outdatedAfterMs = { open: 600_000, returned: 60_000 }
 const awaitedEveryMs = 300
 
 interface State {
@@ -77,6 +79,7 @@ export class LibrarySync implements LibraryWork {
   private inventoryOutdated = false
   private readingInventory = false
   private editsTimer?: ReturnType<typeof setTimeout>
+  private settledAt = 0
   private learningTimer?: ReturnType<typeof setTimeout>
   /** Learners who wait for what the server makes of their material. */
   private waiting = 0
@@ -144,10 +147,14 @@ export class LibrarySync implements LibraryWork {
 
   connected() {
     this.refreshInventory()
-    const isNews = !this.reachable || this.state.phase === 'error'
+    const isNews = !this.reachable || this.state.phase === 'error' || this.isOutdated('open')
     this.reachable = true
     if (this.waitsForConnection) void this.runManually()
     else if (isNews) this.run()
+  }
+
+  returned() {
+    if (this.isOutdated('returned')) this.run()
   }
 
   disconnected() {
@@ -206,6 +213,12 @@ export class LibrarySync implements LibraryWork {
   learned() {
     clearTimeout(this.learningTimer)
     this.learningTimer = setTimeout(() => void this.sendLearning(), learningRestMs)
+  }
+
+  rested() {
+    if (!this.learningTimer) return
+    clearTimeout(this.learningTimer)
+    void this.sendLearning()
   }
 
   awaitedLearning(deck?: string) {
@@ -339,7 +352,12 @@ export class LibrarySync implements LibraryWork {
   }
 
   /** Only sends: reading the learning of all decks anew would cost far more than a few answers are worth. */
+  private isOutdated(since: keyof typeof outdatedAfterMs) {
+    return !this.working && Date.now() - this.settledAt > outdatedAfterMs[since]
+  }
+
   private async sendLearning() {
+    this.learningTimer = undefined
     if (this.working) return this.learned()
     if (!this.gate.isOpen) return
     await this.flush().catch(() => undefined)
@@ -396,6 +414,7 @@ export class LibrarySync implements LibraryWork {
     this.refreshInventory()
     if (phase === 'settled') {
       state.settled = true
+      this.settledAt = Date.now()
       state.problem = undefined
     } else if (phase === 'error') {
       state.problem = { code: errorCode(failure), stage }

@@ -348,6 +348,15 @@ test.each(['before', 'after'] as const)(
   },
 )
 
+test('a card is saved by its key while the panel lies over it', async () => {
+  await makeCard()
+  await openCard()
+  await app.type('.workspace-title', ' вечером')
+  await app.click('.ai-launcher')
+  await app.find('.ai-layer--over')
+  await save(app)
+})
+
 test('links of the panel lead away from a card that is open, and the panel comes along', async () => {
   await makeCard()
   await openCard()

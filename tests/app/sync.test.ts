@@ -107,6 +107,20 @@ test('a deck that another device deleted says so on its open page', async () => 
   await second.find('text=Учебные материалы')
 })
 
+test('whoever comes back to an open window finds what another device did meanwhile', async () => {
+  const [first, second] = [await startDevice(), await startDevice()]
+  await signIn(first)
+  await signIn(second)
+  await makeDeck(first)
+  await synchronise(first)
+  await second.eval(() => {
+    const now = Date.now
+    Date.now = () => now() + 120_000
+    window.dispatchEvent(new Event('focus'))
+  })
+  await second.find('text=Столицы Европы')
+})
+
 test('three devices with work of their own end up equal', async () => {
   const [home, train, school] = (await Promise.all([startDevice(), startDevice(), startDevice()])) as [App, App, App]
   await makeDeck(home, 4)
