@@ -180,6 +180,9 @@ describe('images', () => {
       tools,
     )
     expect(many.rejectedFiles).toMatchObject([{ reason: 'too-many-images' }])
+    const gone = Object.assign(file('image/png'), { arrayBuffer: () => Promise.reject(new Error('NotFoundError')) })
+    const others = await prepareImages([gone, file('image/png')], tools)
+    expect([others.images.length, others.rejectedFiles.map(({ reason }) => reason)]).toEqual([1, ['decode-failed']])
   })
 
   it('step right and down from one another', () => {

@@ -34,9 +34,9 @@ export async function prepareImages(files: readonly File[], tools: ImageTools) {
     else if (given.size > pasteLimits.maxFileBytes) reject('image-too-large')
     else if (total + given.size > pasteLimits.maxBatchBytes) reject('batch-too-large')
     else {
-      const file = await withoutTraces(given)
-      const size = await tools.measure(file).catch(() => null)
-      if (!size?.width || !size.height) {
+      const file = await withoutTraces(given).catch(() => null)
+      const size = file && (await tools.measure(file).catch(() => null))
+      if (!file || !size?.width || !size.height) {
         reject('decode-failed')
         continue
       }

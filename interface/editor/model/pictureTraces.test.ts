@@ -47,6 +47,12 @@ test.each([
     webp(piece('VP8X', '\x38123456789'), piece('VP8 ', 'lines'), piece('EXIF', onlyTurned)),
   ],
   ['a short WebP', webp(piece('VP8L', 'lines')), webp(piece('VP8L', 'lines'))],
+  [
+    'a photograph with filled up and damaged lines',
+    `\xff\xd8${jfif}${segment(0xda, 'head')}lines\xff\xff\xd0more\xff\x3aand\xff\xff\0more\xff\xd9`,
+    `\xff\xd8${jfif}${segment(0xda, 'head')}lines\xff\xff\xd0more\xff\x3aand\xff\xff\0more\xff\xd9`,
+  ],
+  ['a WebP that was cut off', webp(piece('VP8L', 'lines!')).slice(0, -3), webp(piece('VP8L', 'lines!')).slice(0, -3)],
   ['something else', 'GIF89a', 'GIF89a'],
 ])('%s keeps its look and nothing else', async (_, given, kept) => {
   const bytes = Uint8Array.from(given, (character) => character.charCodeAt(0))

@@ -42,27 +42,37 @@ function orientationOf(exif: Bytes): number | undefined {
 const onlyOrientation = (value: number) =>
   toBytes(`MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0${String.fromCharCode(value)}\0\0\0\0\0\0`)
 
+/**
+ * Whether a part of the file begins with this byte, after one of 0xff. The others belong to the lines of a picture: a zero,
+ * a restart's number, one more 0xff that fills up, or what a damaged line happens to hold.
+ */
+const beginsPart = (marker: number) => marker >= 0xc0 && marker !== 0xff && (marker & 0xf8) !== 0xd0
+
 function jpegParts(bytes: Bytes): Bytes[] {
   const kept: Bytes[] = []
   let turned: number | undefined
   let at = 2
-  while (at + 4 <= bytes.length) {
+  while (at + 2 <= bytes.length) {
     // Between two segments decoders skip whatever is no marker.
-    if (bytes[at] !== 0xff || bytes[at + 1] === 0xff || bytes[at + 1] === 0) {
+    if (bytes[at] !== 0xff || !beginsPart(bytes[at + 1]!)) {
       at++
       continue
     }
     const marker = bytes[at + 1]!
-    if (marker === 0xd9) break // telephones put more pictures behind the end, with traces of their own
+    if (marker === 0xd9) {
+      // Telephones put more pictures behind the end, with traces of their own.
+      kept.push(bytes.subarray(at, at + 2))
+      break
+    }
+    if (at + 4 > bytes.length) break
     const content = at + 4
     let end = at + 2 + viewOf(bytes).getUint16(at + 2)
     const begins = (text: string) => textAt(bytes, content, text.length) === text
     if (marker === 0xe1 && begins('Exif\0\0')) turned ??= orientationOf(bytes.subarray(content, end))
     if (marker === 0xda) {
-      // The lines of the picture follow. In them a marker's byte is followed by a zero, or by a restart's number.
-      const isLine = (following: number | undefined) => following === 0 || (following! & 0xf8) === 0xd0
+      // The lines of the picture follow.
       end = bytes.indexOf(0xff, end)
-      while (end >= 0 && isLine(bytes[end + 1])) end = bytes.indexOf(0xff, end + 2)
+      while (end >= 0 && !beginsPart(bytes[end + 1] ?? 0)) end = bytes.indexOf(0xff, end + 1)
       if (end < 0) end = bytes.length
     }
     const application = (marker & 0xf0) === 0xe0
@@ -78,7 +88,7 @@ function jpegParts(bytes: Bytes): Bytes[] {
     const first = kept[0]?.[1] === 0xe0 ? 1 : 0
     kept.splice(first, 0, toBytes(`\xff\xe1\0${String.fromCharCode(8 + exif.length)}Exif\0\0`), exif)
   }
-  return [bytes.subarray(0, 2), ...kept, toBytes('\xff\xd9')]
+  return [bytes.subarray(0, 2), ...kept]
 }
 
 const pngLook = new Set('tRNS gAMA cHRM sRGB iCCP cICP mDCV cLLI sBIT bKGD hIST pHYs sPLT acTL fcTL fdAT'.split(' '))
@@ -116,19 +126,27 @@ const webpLook = new Set(['VP8 ', 'VP8L', 'VP8X', 'ALPH', 'ANIM', 'ANMF', 'ICCP'
 function webpParts(bytes: Bytes): Bytes[] {
   const kept: Bytes[] = []
   let turned: number | undefined
+  // As their heads tell: of a picture that was cut off, the web view shows what is there.
+  let length = 4
   for (let at = 12; at + 8 <= bytes.length;) {
     const size = viewOf(bytes).getUint32(at + 4, true)
     const end = at + 8 + size + (size % 2)
     const type = textAt(bytes, at, 4)
     if (type === 'EXIF') turned ??= orientationOf(bytes.subarray(at + 8, end))
-    if (webpLook.has(type)) kept.push(bytes.slice(at, end))
+    if (webpLook.has(type)) {
+      kept.push(bytes.slice(at, end))
+      length += end - at
+    }
     at = end
   }
-  if (turned) kept.push(toBytes('EXIF\x1a\0\0\0'), onlyOrientation(turned))
+  if (turned) {
+    kept.push(toBytes('EXIF\x1a\0\0\0'), onlyOrientation(turned))
+    length += 8 + 26
+  }
   // The extended header tells which of the others there are.
   const flags = kept[0] && textAt(kept[0], 0, 4) === 'VP8X' ? kept[0] : undefined
   if (flags) flags[8] = (flags[8]! & ~0x0c) | (turned ? 0x08 : 0)
   const head = bytes.slice(0, 12)
-  viewOf(head).setUint32(4, 4 + kept.reduce((sum, part) => sum + part.length, 0), true)
+  viewOf(head).setUint32(4, length, true)
   return [head, ...kept]
 }
