@@ -64,6 +64,13 @@ it('brings a deck to the device, image by image, and has it confirmed', async ()
   expect(asked('record_verification')[0]).toMatchObject({ after: 'c', cursor: 'later', revision: 5 })
 })
 
+it('goes on with the deck that somebody waits for', async () => {
+  const runner = start({ list: list(root('A'), root('B'), root('C')), missing_assets: [] })
+  runner.hurry('C')
+  await runner.run()
+  expect(asked('activate').map(({ id }) => id)).toEqual(['C', 'A', 'B'])
+})
+
 it('does without an image that the server lost', async () => {
   const image = (assetId: string) => ({ assetId, bytesHash: 'hash', mimeType: 'image/png', byteCount: 1 })
   await start({

@@ -43,6 +43,7 @@ export class DownloadRunner implements Downloads, Catalog {
   private running?: Promise<void>
   private preparing?: Promise<void>
   private readyOffset = 0
+  private awaited?: string
   /** How often the user changed his mind about a material. */
   private readonly choices = new Map<string, number>()
   /** Materials that are left alone until a time. */
@@ -90,9 +91,10 @@ export class DownloadRunner implements Downloads, Catalog {
     this.retryAt.clear()
   }
 
-  /** Somebody waits for a material that the server has anew: the next run doesn't leave it alone. */
+  /** Somebody waits for a material: it comes next, and isn't left alone. */
   hurry(id: string) {
     this.retryAt.delete(id)
+    this.awaited = id
   }
 
   /* ---- */
@@ -127,8 +129,11 @@ export class DownloadRunner implements Downloads, Catalog {
     if (!this.isOpen) return
     await this.refreshPrograms()
     let firstFailure: unknown
-    for (const root of await this.work()) {
+    const roots = await this.work()
+    while (roots.length) {
       if (!this.isOpen) return
+      const next = roots.findIndex(({ id }) => id === this.awaited)
+      const root = roots.splice(Math.max(next, 0), 1)[0]!
       if ((this.retryAt.get(root.id) ?? 0) > this.now()) continue
       this.retryAt.delete(root.id)
       const choice = this.choice(root.id)

@@ -230,6 +230,7 @@ export class LibrarySync implements LibraryWork {
     // Right after the start nobody knows yet whether there is a connection.
     if (!this.account.connectionChecked) await this.account.checkConnection()
     this.learning.hurry(deck)
+    if (deck) this.downloads.hurry(deck)
     this.waiting += 1
     let isOver = false
     const pass = Promise.resolve(this.runner.run()).then(() => (isOver = true))
@@ -351,16 +352,17 @@ export class LibrarySync implements LibraryWork {
     this.readingInventory = false
   }
 
-  /** Only sends: reading the learning of all decks anew would cost far more than a few answers are worth. */
   private isOutdated(since: keyof typeof outdatedAfterMs) {
     return !this.working && Date.now() - this.settledAt > outdatedAfterMs[since]
   }
 
+  /** Only sends: reading the learning of all decks anew would cost far more than a few answers are worth. */
   private async sendLearning() {
     this.learningTimer = undefined
-    if (this.working) return this.learned()
     if (!this.gate.isOpen) return
-    await this.flush().catch(() => undefined)
+    if (this.working) return this.learned()
+    // A whole synchronisation tells of a failure, and is tried again.
+    await this.flush().catch(() => this.run())
     if (this.account.isActive()) this.library.learningChanged()
   }
 
