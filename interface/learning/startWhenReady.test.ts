@@ -28,7 +28,7 @@ function deck({ awaited = ['edits', null] as AwaitedLearning[], online = true, b
 test('waits for what the server makes of the cards, and says so', async () => {
   const edited = deck({})
   expect(await edited.begin()).toBe('started')
-  expect(edited.said).toEqual(['Отправляем ваши правки, чтобы учить их сразу…'])
+  expect(edited.said).toEqual(['Отправляем ваши правки, чтобы они вошли в обучение…'])
   expect(edited.start).toHaveBeenCalledTimes(1)
 
   const nothing = deck({ awaited: [null] })

@@ -7,7 +7,7 @@ import { LearningRouteUpdated } from './learningRouteUpdated'
 const studyWaitMs = 15_000
 
 const words: Record<NonNullable<AwaitedLearning>, string> = {
-  edits: 'Отправляем ваши правки, чтобы учить их сразу…',
+  edits: 'Отправляем ваши правки, чтобы они вошли в обучение…',
   download: 'Загружаем учебные данные…',
 }
 

@@ -105,8 +105,8 @@ const fields: Record<string, [name: string, nothing: string]> = {
   folderId: ['Папка', 'без папки'],
   parentId: ['Папка', 'без папки'],
   coverCardId: ['Обложка', 'нет'],
-  'sections.title': ['Название раздела', ''],
-  'sections.description': ['Описание раздела', 'нет'],
+  'sections.title': ['Название секции', ''],
+  'sections.description': ['Описание секции', 'нет'],
 }
 
 /** What differs between the versions of a folder, deck or route, and how it is on each side if that can be told. */
