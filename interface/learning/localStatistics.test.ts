@@ -189,13 +189,17 @@ describe('statistics', () => {
     ])
   })
 
-  it('counts the days of a time zone over its change to summer time', () => {
-    const times = ['08T04:59:59', '08T05:00:00', '09T03:59:59', '09T04:00:00', '10T03:59:59', '10T04:00:00']
+  it.each([
+    // with its change to summer time
+    ['America/New_York', ['08T04:59:59', '08T05:00:00', '09T03:59:59', '09T04:00:00', '10T03:59:59', '10T04:00:00']],
+    ['Europe/Moscow', ['07T20:59:59', '07T21:00:00', '08T20:59:59', '08T21:00:00', '09T20:59:59', '09T21:00:00']],
+    ['UTC', ['07T23:59:59', '08T00:00:00', '08T23:59:59', '09T00:00:00', '09T23:59:59', '10T00:00:00']],
+  ])('counts the days of %s from midnight to midnight', (timezone, times) => {
     const item = recall(
       ...(['i', 'c1', null] as const),
       times.map((time) => ['good', `2026-03-${time}.000Z`]),
     )
-    const data = source({ scope: { timezone: 'America/New_York' } }, [item])
+    const data = source({ scope: { timezone } }, [item])
     const { days } = reviewActivity(data, { ...everything, from: '2026-03-07', to: '2026-03-10' })
     expect(days.map((day) => day.total)).toEqual([1, 2, 2, 1])
   })

@@ -163,14 +163,19 @@ function newCalendar(timeZone: string) {
     const { year, month, day, hour, minute, second } = parts as Record<string, number>
     return Date.UTC(year!, month! - 1, day, hour, minute, second) / 1000 - seconds
   }
-  const offsets = remembered((day) => offsetAt(day * daySeconds))
-  const dates = remembered((day) => secondsIso(day * daySeconds).slice(0, 10))
+  const dateAt = (local: number) => secondsIso(local).slice(0, 10)
   // Asking the engine for each of a hundred thousand answers would take most of the screen's time.
+  const days = remembered((day) => {
+    const start = day * daySeconds
+    const offset = offsetAt(start)
+    const changes = offset !== offsetAt(start + daySeconds) // to or from summer time
+    const midnight = offset > 0 ? start + daySeconds - offset : start - offset
+    return { changes, midnight, before: dateAt(midnight + offset - 1), after: dateAt(midnight + offset) }
+  })
   return (seconds: number) => {
-    const day = Math.floor(seconds / daySeconds)
-    const offset = offsets(day)
-    const changes = offset !== offsets(day + 1) // to or from summer time
-    return dates(Math.floor((seconds + (changes ? offsetAt(seconds) : offset)) / daySeconds))
+    const { changes, midnight, before, after } = days(Math.floor(seconds / daySeconds))
+    if (changes) return dateAt(seconds + offsetAt(seconds))
+    return seconds < midnight ? before : after
   }
 }
 
@@ -329,7 +334,8 @@ export function replayReviews({ utc, cards = [], known = [], items = [] }: Revie
   return { items: read, utc } satisfies ReviewFigures
 }
 
-function reviewFigures({ learning, review }: StatisticsSource, filter: StatisticsFilter, cardIds: Set<string>) {
+function countReviews({ learning, review }: StatisticsSource, filter: StatisticsFilter) {
+  const cardIds = new Set(filteredCards(learning, filter).map((card) => card.id))
   const dateOf = calendar(learning.scope?.timezone)
   const today = dateOf(review.utc)
   const cards = new Map<string, ItemFigures>()
@@ -356,6 +362,17 @@ function reviewFigures({ learning, review }: StatisticsSource, filter: Statistic
     }
   }
   return { cards, total, ratings, days, today, dateOf }
+}
+
+type CountedReviews = ReturnType<typeof countReviews>
+const counted = new WeakMap<StatisticsSource, { key: string; figures: CountedReviews }>()
+
+/** A screen's summary and activity need the same counts: going through all answers is done once for both. */
+function reviewFigures(source: StatisticsSource, filter: StatisticsFilter): CountedReviews {
+  const key = JSON.stringify(filter)
+  let latest = counted.get(source)
+  if (latest?.key !== key) counted.set(source, (latest = { key, figures: countReviews(source, filter) }))
+  return latest.figures
 }
 
 function routeProgress({ entries, studyWork }: LearningFigures) {
@@ -439,7 +456,7 @@ export function overview(source: StatisticsSource, filter: StatisticsFilter) {
   const completedRoutes = routes.filter((route) => completed.get(route.id)).length
   const withRecall = cards.filter((card) => card.recallCount > 0).length
   const coveredDecks = filteredDecks(learning, filter).length
-  const { total, ratings } = reviewFigures(source, filter, cardIds)
+  const { total, ratings } = reviewFigures(source, filter)
   return {
     coveredDecks,
     libraryDecks: filter.deckIds.length || Math.max(learning.libraryDecks, coveredDecks),
@@ -478,7 +495,7 @@ export function cards(
 ) {
   const { learning } = source
   const chosen = filteredCards(learning, filter)
-  const figures = reviewFigures(source, filter, new Set(chosen.map((card) => card.id))).cards
+  const figures = reviewFigures(source, filter).cards
   const { opened } = routeProgress(learning)
   const openedCards = new Set<string>()
   const unopenedCards = new Set<string>()
@@ -569,7 +586,7 @@ export function reviewActivity(source: StatisticsSource, filter: StatisticsFilte
   const { learning } = source
   const chosen = filteredCards(learning, filter)
   const cardIds = new Set(chosen.map((card) => card.id))
-  const { days: answers, today, dateOf } = reviewFigures(source, filter, cardIds)
+  const { days: answers, today, dateOf } = reviewFigures(source, filter)
 
   const count = (days: Map<string, number>, seconds: number) => {
     const date = dateOf(seconds)

@@ -82,6 +82,10 @@ const grades = { again: 1, hard: 2, good: 3, easy: 4 } as const
 const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high)
 const clampStability = (value: number) => clamp(value, 0.001, maximumDays)
 const initialDifficulty = (grade: number) => w[4] - Math.exp(w[5] * (grade - 1)) + 1
+// The same for every answer, and slow to compute for a hundred thousand.
+const easiest = initialDifficulty(4)
+const growthBase = Math.exp(w[8])
+const intervalFactor = retention ** (1 / decay) - 1
 
 export const isoSeconds = (iso: string) => Math.floor(Date.parse(iso) / 1000)
 export const secondsIso = (seconds: number) => new Date(seconds * 1000).toISOString()
@@ -104,13 +108,13 @@ function nextMemoryState(state: Memory, grade: number, days: number) {
     } else {
       const hardPenalty = grade === 2 ? w[15] : 1
       const easyBonus = grade === 4 ? w[16] : 1
-      const growth = Math.exp(w[8]) * (11 - difficulty) * stability ** -w[9] * (Math.exp(w[10] * forgotten) - 1)
+      const growth = growthBase * (11 - difficulty) * stability ** -w[9] * (Math.exp(w[10] * forgotten) - 1)
       next = stability * (1 + growth * hardPenalty * easyBonus)
     }
   }
 
   const shifted = difficulty + ((10 - difficulty) * (-w[6] * (grade - 3))) / 9
-  const reverted = w[7] * (initialDifficulty(4) - shifted) + shifted
+  const reverted = w[7] * (easiest - shifted) + shifted
   return { stability: clampStability(next), difficulty: clamp(reverted, 1, 10) }
 }
 
@@ -124,9 +128,7 @@ function rate(memory: Memory, rating: ReviewRating, elapsedDays: number) {
     ? { stability: clampStability(w[grade - 1]!), difficulty: clamp(initialDifficulty(grade), 1, 10) }
     : nextMemoryState(memory, grade, Math.max(elapsedDays, 0))
   const scheduledDays =
-    first && rating === 'again'
-      ? 0
-      : clamp(Math.round((stability / factor) * (retention ** (1 / decay) - 1)), 1, maximumDays)
+    first && rating === 'again' ? 0 : clamp(Math.round((stability / factor) * intervalFactor), 1, maximumDays)
   const state: ReviewStateName = rating !== 'again' ? 'review' : first ? 'learning' : 'relearning'
   return { state, stability, difficulty, scheduledDays }
 }
