@@ -1,5 +1,5 @@
 import { pluralForm } from '@/shared/text'
-import type { TestView } from './testEngine'
+import { withoutSection, type TestView } from './testEngine'
 
 /** The words of a test by its kind. */
 export function testWords(kind: TestView['assessmentKind'] | undefined) {
@@ -34,6 +34,8 @@ export function testSummary({ assessmentKind, result, total, routeTitle, program
   if (assessmentKind === 'program_final') return `${correct}. Итоговая оценка сохранена в истории программы.`
   if (programParticipationId) return `${correct}. Диагностика определила секции для изучения.`
   if (assessmentKind === 'route_test') return `${correct} по маршруту «${routeTitle}».`
+  // Sections mean nothing to whoever has made none.
+  if (result.sections?.every((section) => section.title === withoutSection)) return `${correct}.`
   const selected = result.sections?.filter((section) => section.selectedForRoute).length ?? 0
   if (!selected) return 'Дополнительных секций для проработки не найдено.'
   const chosen = pluralForm(selected, ['выбрана', 'выбрано', 'выбрано'])
