@@ -89,11 +89,15 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
         const resumes = target.resume || (studyNow.cta.state === 'resume' && studyNow.cta.routeId === route)
         const next = await startWhenReady(profile, {
           deck: deckNow.id,
-          start: () => (resumes ? study.sessions.getSession(route) : study.sessions.startRoute(route)),
+          // Who left instead of waiting hasn't opened the first card.
+          start: async () => {
+            if (!isHere()) return undefined
+            return resumes ? study.sessions.getSession(route) : study.sessions.startRoute(route)
+          },
           canBeOlder: true,
           say: (text) => isHere() && (waiting.value = text),
         })
-        if (isHere()) show(next)
+        if (next && isHere()) show(next)
       },
       'Не удалось загрузить режим обучения',
       { study_download_required: 'Учебные данные ещё не загружены' },

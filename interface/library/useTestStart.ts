@@ -29,7 +29,7 @@ export function useTestStart() {
     try {
       const route = testRoute(await profile.library.getDeckStudy(deck.id, { structureOnly: true }))
       if (!route) return ui.showToast('В карточках нет тестов', 'error')
-      const testSessionId = await startRouteTest(profile, route)
+      const testSessionId = await startRouteTest(profile, router, route)
       if (testSessionId) await router.push({ name: 'test.session', params: { testSessionId } })
     } catch (error) {
       ui.showToast(errorText(error, 'Не удалось запустить тест'), 'error')
