@@ -54,6 +54,28 @@ test('two presses give one rating, and none is given for a question answered els
   expect(completed.value).toBe(0)
 })
 
+test('who leaves while the questions are awaited opens no session, and is led nowhere', async () => {
+  const queue = vi.fn()
+  const finish = vi.fn()
+  const review = { queue, finish } as unknown as ReviewAdapter
+  let arrive = () => {}
+  const session = useReviewSession({
+    review,
+    begin: async (_, read) => {
+      await new Promise<void>((done) => (arrive = done))
+      return read()
+    },
+    newId: () => 'id',
+    onAnsweredElsewhere: () => {},
+  })
+  const loaded = session.load({})
+  await session.finish()
+  session.stop()
+  arrive()
+  expect(await loaded).toBe(false)
+  expect([queue, finish].map((each) => each.mock.calls.length)).toEqual([0, 0])
+})
+
 test('the last answer ends the session, so that a window closed then leaves none behind', async () => {
   const { rate, revealed, answers, finished, finish, refresh, queue } = await session()
   answers.mockResolvedValue(stored)

@@ -40,15 +40,17 @@ export function useReviewSession({ review, begin, newId, onAnsweredElsewhere }: 
     kept = null
   }
 
-  async function load(next: ReviewQuery = query) {
+  /** Answers false when the learner didn't wait for it. */
+  async function load(next: ReviewQuery = query): Promise<boolean> {
     const mine = ++generation
     query = next
     loading.value = true
     loadError.value = ''
     try {
-      const read = () => review.queue(next)
+      // A session that nobody sees would hide its questions.
+      const read = async () => (mine === generation ? review.queue(next) : undefined)
       const queue = await (begin ? begin(next, read) : read())
-      if (mine !== generation) return
+      if (!queue || mine !== generation) return false
       sessionId = queue.sessionId ?? newId()
       items.value = queue.items
       left.value = queue.left
@@ -59,12 +61,13 @@ export function useReviewSession({ review, begin, newId, onAnsweredElsewhere }: 
       forgetQuestion()
       await endWhenDone()
     } catch (error) {
-      if (mine !== generation) return
+      if (mine !== generation) return false
       items.value = []
       loadError.value = errorText(error, 'Не удалось загрузить очередь')
     } finally {
       if (mine === generation) loading.value = false
     }
+    return mine === generation
   }
 
   /** The library changed: the question stays on the screen while it is still the same one. */
@@ -77,7 +80,7 @@ export function useReviewSession({ review, begin, newId, onAnsweredElsewhere }: 
       if (mine !== generation || rating.value || current.value !== shown) return
       pending.value = queue.pending
       const copy = shown && queue.items.find((item) => item.id === shown.id)
-      if (shown && (!copy || copy.prompt !== shown.prompt || copy.answer !== shown.answer)) return await load()
+      if (shown && (!copy || copy.prompt !== shown.prompt || copy.answer !== shown.answer)) return void (await load())
       if (copy) items.value = [copy, ...queue.items.filter((item) => item.id !== copy.id)]
       else if (queue.items.length) await load()
     } catch (error) {
@@ -118,7 +121,7 @@ export function useReviewSession({ review, begin, newId, onAnsweredElsewhere }: 
   }
 
   async function finish() {
-    if (!ended) await review.finish(query, sessionId)
+    if (!ended && sessionId) await review.finish(query, sessionId)
     ended = true
   }
 
