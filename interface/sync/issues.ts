@@ -66,6 +66,7 @@ export const actionLabels: Record<IssueAction, string> = {
 
 const kinds: Record<string, string> = {
   deck: 'Колода',
+  selection: 'Подборка',
   folder: 'Папка',
   route: 'Маршрут',
   card: 'Карточка',

@@ -71,8 +71,14 @@ Result<Json> disputed_versions(sql::Connection& connection, std::int64_t scope) 
                 part.set(side, std::move(value));
             }
         }
+        std::string kind(item["kind"].text());
+        if (kind == "deck") {
+            TRY_LET(const auto known, connection.first_text("SELECT kind FROM local_decks WHERE scope=? AND id=?",
+                                                            scope, item["id"].text()));
+            if (known) kind = *known;
+        }
         versions.push_back({{"operationId", item["operationId"]},
-                            {"kind", item["kind"]},
+                            {"kind", std::move(kind)},
                             {"id", item["id"]},
                             {"title", first_text({&item["local"]["title"], &item["local"]["structure"]["title"],
                                                   &item["server"]["data"]["title"]})},
