@@ -18,15 +18,16 @@ function createStatistics(library: LocalLibraryAdapter, sendLearning: SendLearni
   const sources = new KeyedReadCache<StatisticsSource>({ limit: 1 })
   const source = () =>
     sources.read(String(library.reads.revision), async () => {
-      const [learning, review] = await Promise.all([
+      // The answers come first: they are replayed while the library reads the rest.
+      const [review, learning] = await Promise.all([
+        sendReview<ReviewAnswer>({ type: 'statistics' }).then(figures.replayReviews),
         sendLearning<LearningFigures>({ type: 'statistics' }),
-        sendReview<ReviewAnswer>({ type: 'statistics' }),
       ])
       // Without an account there is no time zone of the learner's own but the device's.
       const { timezone } = learning.scope ?? { timezone: Intl.DateTimeFormat().resolvedOptions().timeZone }
       const scope = { ...learning.scope, timezone: figures.knownZone(timezone) }
       const programs = learning.programs.map((each) => ({ ...each, timezone: figures.knownZone(each.timezone) }))
-      return { learning: { ...learning, scope, programs }, review: figures.replayReviews(review, learning) }
+      return { learning: { ...learning, scope, programs }, review }
     })
   /** The questions of the rows in sight. */
   const withPrompts = (rows: figures.HistoryRow[]) =>

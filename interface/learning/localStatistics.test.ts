@@ -97,7 +97,7 @@ function source(learning: Partial<LearningFigures> = {}, items: RecallItem[] = [
   }
   return {
     learning: all,
-    review: replayReviews({ items, utc: now }, all),
+    review: replayReviews({ items, utc: now }),
   }
 }
 
@@ -125,16 +125,13 @@ describe('statistics', () => {
   it('counts items that only this device has rated', () => {
     const { learning } = source()
     const at = (time: string) => isoSeconds(`2026-03-${time}:00Z`)
-    const review = replayReviews(
-      {
-        cards: [
-          ['c1', 'd1', ['due', at('01T10:00'), 3, at('03T10:00'), 1], ['new']],
-          ['c2', 'd2', ['known', at('10T10:00'), 4]],
-        ],
-        utc: now,
-      },
-      learning,
-    )
+    const review = replayReviews({
+      cards: [
+        ['c1', 'd1', ['due', at('01T10:00'), 3, at('03T10:00'), 1], ['new']],
+        ['c2', 'd2', ['known', at('10T10:00'), 4]],
+      ],
+      utc: now,
+    })
     expect(overview({ learning, review }, everything).review).toMatchObject({
       recallItemsCount: 3,
       dueCount: 1,
@@ -156,17 +153,14 @@ describe('statistics', () => {
   it('counts what the server has counted like what is replayed', () => {
     const { learning } = source()
     const at = (time: string) => isoSeconds(`2026-03-${time}:00Z`)
-    const known = replayReviews(
-      {
-        known: [
-          ['today', 'c1', 'd1', at('10T22:00'), 0, 3, at('08T10:00'), 3, 0, 1, 0, 2],
-          ['yesterday', 'c1', 'd1', at('10T12:00'), 0, 2, at('01T10:00'), 3, 0, 1, 0, 2, at('09T21:30'), 2, 0, 1, 0, 2],
-          ['new', 'c1', 'd1', null, 1, 0],
-        ],
-        utc: now,
-      },
-      learning,
-    )
+    const known = replayReviews({
+      known: [
+        ['today', 'c1', 'd1', at('10T22:00'), 0, 3, at('08T10:00'), 3, 0, 1, 0, 2],
+        ['yesterday', 'c1', 'd1', at('10T12:00'), 0, 2, at('01T10:00'), 3, 0, 1, 0, 2, at('09T21:30'), 2, 0, 1, 0, 2],
+        ['new', 'c1', 'd1', null, 1, 0],
+      ],
+      utc: now,
+    })
     const replayed = source({}, answered)
     expect(overview({ learning, review: known }, everything)).toEqual(overview(replayed, everything))
     const rows = (data: StatisticsSource) =>

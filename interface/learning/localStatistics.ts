@@ -74,9 +74,9 @@ interface ReviewedItem {
   id: string
   cardId: string
   deckId: string | null
-  cardTitle: string
-  deckTitle: string
-  /** Only items that are replayed come with their texts. */
+  /** Only items that the native half had to enrich come with their texts. */
+  cardTitle: string | null
+  deckTitle: string | null
   prompt: string | null
   dueAt: number | null
   isNew: boolean
@@ -228,8 +228,6 @@ function filteredCards(learning: LearningFigures, filter: StatisticsFilter) {
   )
 }
 
-type CardsById = Map<string, LearningFigures['cards'][number]>
-
 interface ItemFigures {
   active: number
   due: number
@@ -277,7 +275,7 @@ const gradeNames = ['again', 'hard', 'good', 'easy'] as const
 const stateNames = ['new', 'learning', 'review', 'relearning'] as const
 const answerLength = 6
 
-function knownItem([id, cardId, deckId, dueAt, isNew, last, ...numbers]: KnownItem, cards: CardsById): ReviewedItem {
+function knownItem([id, cardId, deckId, dueAt, isNew, last, ...numbers]: KnownItem): ReviewedItem {
   const answers: RatingStep[] = []
   for (let at = 0; at < numbers.length; at += answerLength) {
     answers.push({
@@ -289,16 +287,14 @@ function knownItem([id, cardId, deckId, dueAt, isNew, last, ...numbers]: KnownIt
       stateAfter: stateNames[numbers[at + 5]!]!,
     })
   }
-  const { title = '', deckTitle } = cards.get(cardId) ?? {}
   return {
-    ...{ id, cardId, deckId, cardTitle: title, deckTitle: deckTitle ?? '', prompt: null },
+    ...{ id, cardId, deckId, cardTitle: null, deckTitle: null, prompt: null },
     ...{ dueAt, isNew: isNew === 1, isDifficult: isHard(gradeNames[last - 1]), answers },
   }
 }
 
-function replayCards(cards: CardRatings[], known: CardsById, utc: number): ReviewedItem[] {
+function replayCards(cards: CardRatings[], utc: number): ReviewedItem[] {
   return cards.flatMap(([cardId, deckId, ...items]) => {
-    const card = known.get(cardId)
     return items.map(([id, ...numbers]): ReviewedItem => {
       const ratings = []
       for (let at = 0; at < numbers.length; at += 2) {
@@ -311,8 +307,8 @@ function replayCards(cards: CardRatings[], known: CardsById, utc: number): Revie
         id,
         cardId,
         deckId,
-        cardTitle: card?.title ?? '',
-        deckTitle: card?.deckTitle ?? '',
+        cardTitle: null,
+        deckTitle: null,
         prompt: null,
         dueAt,
         isNew: !steps.length,
@@ -324,13 +320,8 @@ function replayCards(cards: CardRatings[], known: CardsById, utc: number): Revie
 }
 
 /** Replays every answer: most of the work, and all figures of a screen begin with it. */
-export function replayReviews({ utc, cards = [], known = [], items = [] }: ReviewAnswer, learning: LearningFigures) {
-  const byId: CardsById = new Map(learning.cards.map((card) => [card.id, card]))
-  const read = [
-    ...replayCards(cards, byId, utc),
-    ...known.map((item) => knownItem(item, byId)),
-    ...items.map(replayItem),
-  ]
+export function replayReviews({ utc, cards = [], known = [], items = [] }: ReviewAnswer) {
+  const read = [...replayCards(cards, utc), ...known.map(knownItem), ...items.map(replayItem)]
   return { items: read, utc } satisfies ReviewFigures
 }
 
@@ -559,24 +550,24 @@ export function reviewHistory(
   const ratings = noRatings()
   for (const { answer } of rows) ratings[answer.rating] += 1
   const { items, nextCursor } = pageAfter(rows, cursor, cardPage)
-  return { items: items.map(historyRow), nextCursor, summary: { total: rows.length, ratings } }
+  const known = new Map(learning.cards.map((card) => [card.id, card]))
+  return {
+    items: items.map((row) => historyRow(row, known.get(row.item.cardId))),
+    nextCursor,
+    summary: { total: rows.length, ratings },
+  }
 }
 
-const historyRow = ({
-  id,
-  item,
-  answer: { seconds, ...answer },
-}: {
-  id: string
-  item: ReviewedItem
-  answer: RatingStep
-}): HistoryRow => ({
+const historyRow = (
+  { id, item, answer: { seconds, ...answer } }: { id: string; item: ReviewedItem; answer: RatingStep },
+  card?: LearningFigures['cards'][number],
+): HistoryRow => ({
   id,
   ...answer,
   reviewedAt: secondsIso(seconds),
   recallItem: { id: item.id, prompt: item.prompt },
-  card: { id: item.cardId, title: item.cardTitle || 'Карточка' },
-  deck: { id: item.deckId, title: item.deckTitle || 'Колода' },
+  card: { id: item.cardId, title: (item.cardTitle ?? card?.title) || 'Карточка' },
+  deck: { id: item.deckId, title: (item.deckTitle ?? card?.deckTitle) || 'Колода' },
 })
 
 const dateBeside = (date: string, days: 1 | -1) =>
