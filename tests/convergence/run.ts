@@ -301,12 +301,14 @@ async function faults(device: LocalDevice, expected: Holdings): Promise<string[]
   found.push(...(await device.rows('SELECT json_quote("table") FROM pragma_foreign_key_check')))
   found.push(
     // An edit that the device accepted ends with the server, or in a conflict that was settled. Steps of learning may
-    // also go as a whole.
+    // also go as a whole, or stay here when what was to be learned is gone.
     ...(await device.rows(`SELECT json_quote('lost '||sequence||' '||action||' '||entity_kind||' '||entity_id)
       FROM local_outbox o WHERE sync_retired=1 AND NOT EXISTS(SELECT 1 FROM local_outbox p WHERE p.scope=o.scope
       AND p.entity_kind=o.entity_kind AND p.entity_id=o.entity_id AND p.sequence<=o.sequence
       AND p.sync_receipt->>'$.status' IN ('conflict','rejected'))
       AND NOT EXISTS(SELECT 1 FROM local_outbox whole WHERE whole.entity_id=o.entity_id AND whole.action='import')
+      AND entity_id NOT IN (SELECT id FROM local_installation_study_history UNION ALL
+        SELECT id FROM local_installation_test_history)
       AND entity_id NOT IN (SELECT payload->>'$.resultRoute.id' FROM local_outbox WHERE action='result_route')`)),
   )
   const before = text(await device.rows(indexed))
