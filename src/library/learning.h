@@ -104,10 +104,8 @@ struct Command {
 // The part of a card or route that learning depends on. An edit that changes it is marked `learningChanged`.
 [[nodiscard]] Result<Json> material_input(sql::Connection& connection, std::int64_t scope, std::string_view kind,
                                           const std::string& id);
-// Forgets what was learned about a deck. What the server has yet to hear of stays until it is sent, unless it can't be.
-enum class Unsent { Keep, Forget };
-[[nodiscard]] Result<void> purge_deck(sql::Connection& connection, std::int64_t scope, const std::string& deck,
-                                      Unsent unsent);
+// Forgets what was learned about a deck. What the server has yet to hear of stays until it is sent.
+[[nodiscard]] Result<void> purge_deck(sql::Connection& connection, std::int64_t scope, const std::string& deck);
 // The participation whose copy of the deck's learning is read, if the deck comes from a program.
 [[nodiscard]] Result<std::optional<std::string>> program_for_deck(sql::Connection& connection, std::int64_t scope,
                                                                   const std::string& deck);

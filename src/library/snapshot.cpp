@@ -7,6 +7,7 @@
 #include "library/decks.h"
 #include "library/downloads/roots.h"
 #include "library/installation.h"
+#include "library/sync/records.h"
 #include "library/visibility.h"
 #include "library/workspace.h"
 #include "library/written_list.h"
@@ -91,8 +92,8 @@ Result<Json> snapshot(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(const bool installed, installation::owns_scope(connection, scope));
     std::optional<std::int64_t> pending;
     if (!installed) {  // without an account nothing is ever sent
-        TRY_LET(pending, connection.first_integer("SELECT count(*) FROM local_outbox WHERE scope=? AND sync_retired=0"
-                                                  " AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied'",
+        TRY_LET(pending, connection.first_integer("SELECT count(*) FROM local_outbox o WHERE scope=? AND " UNSETTLED(
+                                                      "") " AND NOT " AWAITS_DECK,
                                                   scope));
     }
     TRY_LET(material.catalog,

@@ -4,10 +4,17 @@
 //   SEEDS=1000-1099 STEPS=200 npx vitest run tests/convergence
 //
 // A failure names its seed; LOG=FILE gets every step of it.
-import { appendFileSync, existsSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
+import { LocalDevice } from './device'
+import { Editing } from './edits'
+import { Learner } from './learner'
+import { Memory } from './memory'
+import { Chance } from './random'
 import { converge } from './run'
 
 const program = fileURLToPath(new URL('../../build/convergence_device', import.meta.url))
@@ -30,3 +37,51 @@ test.for(seeds)(
   { timeout: 60_000 + steps * 1000 },
   async (seed) => expect((await converge(server, { seed, steps, program, log })).join('\n')).toBe(''),
 )
+
+test('what was learned offline of a deck that was withdrawn meanwhile is sent once the deck is back', async () => {
+  const email = 'withdrawn@example.org'
+  server.do.user!(email, 'secret')
+  const folder = mkdtempSync(join(tmpdir(), 'sorvela-withdrawn-'))
+  const chance = new Chance(1)
+  const device = await LocalDevice.create('А', program, folder, server, email)
+  const learner = new Learner(chance, device)
+  const memory = new Memory()
+  const synchronise = async () => {
+    for (let time = 0; time < 2; time++) expect(await device.synchronise(true)).toMatchObject({ phase: 'settled' })
+  }
+  const leave = async () => {
+    for (const type of ['study_leave', 'test_leave']) await device.learning({ type })
+  }
+  const missing = () => memory.missing(server.do.state!(email).entities, server.do.learned!(email))
+  try {
+    const deck = await new Editing(chance, device).deckToLearn(3)
+    await synchronise()
+    const route = (await device.library()).routes.find(({ deckId }) => deckId === deck)!.id
+    await learner.answerNext(route)
+    await leave()
+    await synchronise()
+
+    device.witness = memory
+    device.online = false
+    await learner.reviews(deck, 1)
+    await learner.answerNext(route)
+    await learner.beginTest(route)
+    await leave()
+    const unsent = missing()
+    expect(unsent.length).toBeGreaterThan(2)
+
+    server.do.withdraw!(email, deck, 'deleted')
+    device.online = true
+    await synchronise()
+    // Nobody can do anything about it, so nobody is told.
+    expect(await device.sync({ type: 'state' })).toMatchObject({ pending: 0, blocked: null, conflicts: 0 })
+    expect(missing()).toEqual(unsent)
+
+    server.do.restore!(email, deck)
+    await synchronise()
+    expect(missing()).toEqual([])
+  } finally {
+    device.kill()
+    rmSync(folder, { recursive: true })
+  }
+})

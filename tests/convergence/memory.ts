@@ -99,8 +99,6 @@ interface ServerLearning {
   ratings: string[][]
   /** Answers and opened cards. */
   steps: string[]
-  /** Not kept yet: unsent learning of decks that were withdrawn as deleted and given back. */
-  withdrawn: string[]
 }
 
 interface Learned {
@@ -149,7 +147,7 @@ export class Memory implements Witness {
     this.refused.set(kind === 'review_event' ? `${payload.deviceId} ${payload.deviceSequence}` : id, code)
   }
 
-  private missingLearning(there: Set<string>, { ratings, steps, withdrawn }: ServerLearning) {
+  private missingLearning(there: Set<string>, { ratings, steps }: ServerLearning) {
     const kept = [...ratings.map(([device, number]) => `${device} ${Number(number)}`), ...steps]
     const twice = kept.filter((id, at) => kept.indexOf(id) !== at).map((id) => `${id} counts twice`)
     const known = new Set(kept)
@@ -158,7 +156,7 @@ export class Memory implements Witness {
         !known.has(id) &&
         !this.abandoned.has(of) &&
         !overtaken.has(this.refused.get(of) ?? '') &&
-        material.every((each) => there.has(each) && !withdrawn.includes(each)),
+        material.every((each) => there.has(each)),
     )
     return [...twice, ...lost.map(({ id, of }) => `learned, but gone: ${id} of ${of} ${this.refused.get(of) ?? ''}`)]
   }

@@ -33,8 +33,7 @@ Result<void> prune_members(sql::Transaction& transaction, std::int64_t scope) {
     TRY(forget(transaction, scope, "card", "DELETE FROM local_cards WHERE scope=?1 AND id IN (" PRUNABLE ")"));
     TRY(forget(transaction, scope, "route", "DELETE FROM local_routes WHERE scope=?1 AND id IN (" PRUNABLE ")"));
     TRY_LET(const auto decks, connection.rows<Json>("SELECT json_quote(entity_id) FROM (" PRUNABLE ")", scope, "deck"));
-    for (const Json& deck : decks)
-        TRY(learning::purge_deck(connection, scope, std::string(deck.text()), learning::Unsent::Keep));
+    for (const Json& deck : decks) TRY(learning::purge_deck(connection, scope, std::string(deck.text())));
     TRY(forget(transaction, scope, "deck", "DELETE FROM local_decks WHERE scope=?1 AND id IN (" PRUNABLE ")"));
 
     TRY_LET(const auto folders,

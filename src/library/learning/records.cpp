@@ -48,12 +48,12 @@ Result<Json> material_input(sql::Connection& connection, std::int64_t scope, std
     return Json::array({stored["quizPolicy"], std::move(sections), card_ids(stored["unsectionedItems"])});
 }
 
-Result<void> purge_deck(sql::Connection& connection, std::int64_t scope, const std::string& deck, Unsent unsent) {
+Result<void> purge_deck(sql::Connection& connection, std::int64_t scope, const std::string& deck) {
     // A run or test is sent step by step, each on the revision that the one before led to: one unsent step keeps all.
 #define KEPT(row, id)                                                                                                  \
-    "(?3 AND EXISTS(SELECT 1 FROM local_outbox p WHERE p.scope=" row ".scope AND p.entity_id=" row "." id              \
+    "EXISTS(SELECT 1 FROM local_outbox p WHERE p.scope=" row ".scope AND p.entity_id=" row "." id                      \
     " AND p.entity_kind IN ('test_session','study_run','review_event')"                                                \
-    " AND p.sync_retired=0 AND coalesce(json_extract(p.sync_receipt,'$.status'),'')!='applied'))"
+    " AND p.sync_retired=0 AND coalesce(json_extract(p.sync_receipt,'$.status'),'')!='applied')"
     for (const char* statement : {
              "DELETE FROM local_learning_test_work AS w WHERE scope=?1 AND deck_id=?2 AND NOT " KEPT("w", "id"),
              "DELETE FROM local_learning_study_work AS w WHERE scope=?1 AND deck_id=?2 AND NOT " KEPT("w", "id"),
@@ -62,7 +62,7 @@ Result<void> purge_deck(sql::Connection& connection, std::int64_t scope, const s
              "DELETE FROM local_outbox AS o WHERE scope=?1 AND entity_kind='review_event' "
              "AND json_extract(payload,'$.sourceDeckId')=?2 AND NOT " KEPT("o", "entity_id"),
          }) {
-        TRY(connection.run(statement, scope, deck, unsent == Unsent::Keep));
+        TRY(connection.run(statement, scope, deck));
     }
 #undef KEPT
     for (const char* statement : {

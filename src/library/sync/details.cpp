@@ -104,7 +104,7 @@ Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
         const auto learning_results,
         connection.first_integer(
             "WITH RECURSIVE blocked(sequence) AS ("
-            "SELECT sequence FROM local_outbox WHERE scope=?1 AND sync_retired=0"
+            "SELECT sequence FROM local_outbox o WHERE scope=?1 AND sync_retired=0 AND NOT " AWAITS_DECK
             " AND (json_extract(sync_receipt,'$.status') IN ('conflict','rejected') OR (sync_receipt IS NULL"
             " AND last_sync_problem IN ('limit_reached','capability_or_quota','entitlement_denied','access_blocked')))"
             " UNION SELECT child.sequence FROM blocked b"

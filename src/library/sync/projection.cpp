@@ -52,7 +52,7 @@ Result<void> apply_access(sql::Transaction& transaction, std::int64_t scope, con
     if (newer == 0) return {};
     if (action == "restore") return restore_access(transaction, scope, deck, revision);
     TRY(withdraw(transaction, scope, deck, revision, action));
-    if (action == "deleted") TRY(learning::purge_deck(transaction.connection(), scope, deck, learning::Unsent::Forget));
+    if (action == "deleted") TRY(learning::purge_deck(transaction.connection(), scope, deck));
     return {};
 }
 

@@ -17,6 +17,14 @@
 #define UNSETTLED(row)                                                                                                 \
     "(" row "sync_retired=0 AND coalesce(json_extract(" row "sync_receipt,'$.status'),'')!='applied')"
 
+// Over `local_outbox o`: learning of a deck that the server withdrew as deleted. It is sent when the deck comes back;
+// until then it concerns nobody.
+#define AWAITS_DECK                                                                                                    \
+    "(o.sync_receipt IS NULL AND EXISTS(SELECT 1 FROM local_sync_access WHERE decision='deleted')"                     \
+    " AND o.entity_kind IN ('test_session','study_run','study_open','review_event')"                                   \
+    " AND EXISTS(SELECT 1 FROM local_sync_access a WHERE a.scope=o.scope AND a.decision='deleted'"                     \
+    " AND a.deck_id=coalesce(json_extract(o.payload,'$.sourceDeckId'),json_extract(o.payload,'$.deckId'))))"
+
 // Over `local_server_shadows s`: the entity may be given this version. No work on it is on its way, and none was
 // applied whose result is yet to come.
 #define SHADOW_CURRENT                                                                                                 \

@@ -123,7 +123,7 @@ Result<Json> state(sql::Connection& connection, std::int64_t scope) {
                 "count(*) FILTER (WHERE json_extract(sync_receipt,'$.status') IN ('conflict','rejected')),"
                 "min(last_sync_problem) FILTER (WHERE sync_receipt IS NULL),"
                 "count(*) FILTER (WHERE frozen_envelope IS NOT NULL AND sync_receipt IS NULL)"
-                " FROM local_outbox WHERE scope=? AND " UNSETTLED(""),
+                " FROM local_outbox o WHERE scope=? AND " UNSETTLED("") " AND NOT " AWAITS_DECK,
                 scope));
     const auto& [pending, conflicts, blocked, frozen] = *counts;
     TRY_LET(const auto failures,

@@ -65,9 +65,6 @@ export const actions = {
         ]),
         ...[...tests.values()].flatMap(({ state }) => answers(state.attempts)),
       ],
-      withdrawn: workspace.log.flatMap(({ kind, id, action }) =>
-        kind === 'access' && action === 'deleted' ? [id] : [],
-      ),
     }
   },
 }
