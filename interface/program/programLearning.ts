@@ -153,6 +153,8 @@ export class ProgramLearning {
     if (kind === 'start_updated_module' && !this.host.isOnline()) {
       throw new Error('Подключитесь к сети, чтобы начать обновлённый модуль.')
     }
+    // Begun already, by an action whose answer was lost or on another device.
+    if (kind === 'start_updated_module' && !step?.update_pending) return null
     // A pause that leads to the same place is over now.
     const transition = route?.transition ?? null
     const resolve = async () => (await this.resolveTransition(id, route!.cycle.id, transition!, 'continue')).destination

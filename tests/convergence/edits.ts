@@ -56,6 +56,25 @@ export class Editing {
     return id
   }
 
+  /** A deck with one card that has an image; its id. */
+  async illustratedDeck() {
+    const id = await this.deckToLearn(1)
+    const { cards } = await this.device.library()
+    const card = await this.device.command({ type: 'card', id: cards.find(({ deckId }) => deckId === id)!.id })
+    const { bundle, localRevision: expectedLocalRevision } = card
+    const uploads = this.addImage(bundle)
+    await this.mutate({ kind: 'card', action: 'update', id: bundle.id, expectedLocalRevision, bundle, uploads })
+    return id
+  }
+
+  /** Answers what has to be stored with the card. */
+  private addImage({ assets, document }: any): Record<string, object> {
+    const handle = this.chance.id()
+    assets.push({ id: handle, mimeType: 'image/png' })
+    document.nodes.push({ id: handle, type: 'image', assetId: handle })
+    return { [handle]: { assetId: this.chance.id(), base64: png(this.chance) } }
+  }
+
   private async mutate(change: { kind: string; action?: string; id: string } & Record<string, unknown>) {
     await this.device.command({ type: 'mutate', operation: this.chance.uuid(), change })
     return `${change.action ?? 'change'} ${change.kind} ${change.id}`
@@ -198,12 +217,7 @@ export class Editing {
       () => void bundle.recallItems.push(this.question()),
       () => void bundle.recallItems.pop(),
       () => void bundle.quizzes.push(this.quiz(bundle.quizzes.length)),
-      () => {
-        const handle = chance.id()
-        bundle.assets.push({ id: handle, mimeType: 'image/png' })
-        nodes.push({ id: handle, type: 'image', assetId: handle })
-        uploads[handle] = { assetId: chance.id(), base64: png(chance) }
-      },
+      () => void Object.assign(uploads, this.addImage(bundle)),
     ]
     chance.pick(changes)()
     if (chance.happens(0.3)) chance.pick(changes)()

@@ -42,6 +42,10 @@ export async function learnProgram(server: Server, { seed, steps, executable, lo
   /** Those who don't know yet of something that reached the server. */
   const behind = new Set<Student>()
   let acting = false
+  /** The learner may not use the program for now. */
+  let suspended = false
+  /** What they saw before the suspension: so it has to be again after it. */
+  const interrupted = new Map<Student, Awaited<ReturnType<typeof look>>>()
   let actions = 0
 
   async function report(device: LocalDevice, faults: string[]) {
@@ -51,6 +55,8 @@ export async function learnProgram(server: Server, { seed, steps, executable, lo
 
   async function act(student: Student) {
     const { device } = student
+    if (await isClosed(device, program)) return log(`${device.name} may not use the program`)
+    interrupted.delete(student)
     actions++
     acting = true
     try {
@@ -63,7 +69,10 @@ export async function learnProgram(server: Server, { seed, steps, executable, lo
       student.leave()
       const isPlain = String(error.code ?? 'program_').startsWith('program_') && error.constructor === Error
       if (error.message === waitMessage) student.leftToServer = true
-      else if (!passing.includes(errorCode(error) ?? '') && !((behind.has(student) || student.wasRefused) && isPlain)) {
+      else if (
+        !passing.includes(errorCode(error) ?? '') &&
+        !((suspended || behind.has(student) || student.wasRefused) && isPlain)
+      ) {
         await report(device, [`fails: ${error.message}`])
       }
     }
@@ -73,13 +82,19 @@ export async function learnProgram(server: Server, { seed, steps, executable, lo
 
   async function synchronise(student: Student) {
     const { device } = student
-    const before = await look(device, program)
+    const before = interrupted.get(student) ?? (await look(device, program))
     const actionsBefore = actions
     const { phase, error } = await device.synchronise(true)
     log(`${device.name} synchronised: ${phase} ${error?.message ?? ''}`)
     if (error && !passing.includes(error.code)) throw error
     passNews(student)
+    if (await isClosed(device, program)) {
+      if (await gaveUpForAccess(device)) await report(device, ['gives up actions while the program is suspended'])
+      const isLast = actions === actionsBefore
+      return void interrupted.set(student, isLast ? before : { ...before, state: undefined })
+    }
     if (phase !== 'settled' || actions !== actionsBefore) return
+    interrupted.delete(student)
     const after = await look(device, program)
     if (!behind.has(student) && !student.leftToServer && !isUndecided(before.state)) {
       const changed = differences(shown(before.state), shown(after.state))
@@ -127,6 +142,13 @@ export async function learnProgram(server: Server, { seed, steps, executable, lo
     log(`${change}: ${done}`)
   }
 
+  async function suspend(now: boolean) {
+    suspended = now
+    await server.do.suspendProgram!(program, !now, email)
+    log(now ? 'the program is suspended' : 'the program may be used again')
+    for (const student of students) student.shouldSynchronise = true
+  }
+
   try {
     for (const student of students) await synchronise(student)
     for (const device of devices) device.trouble = trouble
@@ -135,6 +157,7 @@ export async function learnProgram(server: Server, { seed, steps, executable, lo
       if (chance.happens(0.05)) student = chance.pick(students)
       if (chance.happens(0.01)) await publish()
       const { device } = student
+      if (chance.happens(suspended ? 0.15 : device.online ? 0.01 : 0.1)) await suspend(!suspended)
       if (chance.happens(0.1)) {
         device.online = !device.online
         log(`${device.name} is ${device.online ? 'online' : 'offline'}`)
@@ -152,12 +175,16 @@ export async function learnProgram(server: Server, { seed, steps, executable, lo
 
   /** In the end all devices show the program alike, and the server has heard of everything. */
   async function settle() {
+    if (suspended) await suspend(false)
     for (const device of devices) Object.assign(device, { online: true, trouble: undefined })
     for (let round = 0; round < 3; round++) for (const student of students) await synchronise(student)
     const [first, second] = await Promise.all(devices.map((device) => look(device, program)))
+    // What was rated outside an open review leaves it on the server, and so on the other device, with the next action.
+    const ratedOutside = [first!, second!].some(({ state }) => state.externalReviewAnswers)
+    const parted = ratedOutside ? [] : differences(shown(first!.state), shown(second!.state))
     await report(
       devices[0]!,
-      differences(shown(first!.state), shown(second!.state)).map((each) => `differs: ${each}`),
+      parted.map((each) => `differs: ${each}`),
     )
     for (const { state } of [first!, second!]) {
       if (state.pending || state.problem) found.push(`it never comes to rest: ${state.pending} ${state.problem}`)
@@ -165,9 +192,11 @@ export async function learnProgram(server: Server, { seed, steps, executable, lo
   }
 }
 
-/** The program as a device has it, and how many actions it has given up. */
+/** The program as a device shows it, and how many actions it has given up. */
 async function look(device: LocalDevice, id: string): Promise<{ state: any; givenUp: number }> {
+  const closed = await isClosed(device, id)
   return device.undisturbed(async () => {
+    if (closed) return { state: undefined, givenUp: await actionsGivenUp(device) }
     const state = await device.program<any>({ type: 'read', id }).catch((error) => {
       if (!['local_missing', 'program_refreshing'].includes(error.code)) throw error
     })
@@ -181,12 +210,28 @@ const isUndecided = (state: any) =>
   state.route?.final_assessment?.state === 'awaiting_decision' ||
   state.localTests?.[state.route?.primary_action?.target.test_session_id]?.status === 'completed'
 
+/** Whether the device knows that the program is suspended: then its screens offer nothing. */
+const isClosed = async (device: LocalDevice, id: string): Promise<boolean> =>
+  device.undisturbed(async () => {
+    const [allowed] = await device.rows(
+      `SELECT json(summary->'$.access.allowed') FROM local_program_catalog WHERE participation_id='${id}'`,
+    )
+    return allowed === false
+  })
+
+const gaveUpForAccess = async (device: LocalDevice): Promise<boolean> =>
+  device.undisturbed(async () => {
+    const given = await device.rows(`SELECT json(1) FROM local_outbox WHERE sync_retired=1 AND sequence>0
+      AND sync_receipt->>'$.code'='program_access_changed'`)
+    return given.length > 0
+  })
+
 /** What the screens of a program show of it. */
 function shown(state: any) {
   if (!state) return null
   const { route, study, review, notesStudy, tests, localTests = {} } = state
-  // How often reviews were put off is the server's to count.
-  const counted = ['can_defer', 'consecutive_deferrals']
+  // How often reviews were put off is the server's to count, and who may use the program is its to say.
+  const counted = ['can_defer', 'consecutive_deferrals', 'access']
   // Screens open a run at the learner's place, and ask about its pause only while it runs.
   const places = ['current_item_id', 'current_section_id', 'current_ai', 'aiSteps']
   return {

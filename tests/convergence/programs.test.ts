@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
-import { LocalDevice } from './device'
+import { LocalDevice, unavailable } from './device'
 import { learnProgram } from './programRun'
 import { Chance } from './random'
 import { Student } from './student'
@@ -52,6 +52,18 @@ test('what was done offline waits while the access to the program is suspended',
       expect(await waiting()).toBe(8)
     }
     await server.do.suspendProgram!(program, true)
+    // The connection is lost when the device has just heard of it: the learner goes on where they were.
+    let bootstraps = 0
+    const pass = async () => {}
+    const beforeRequest = async (_: LocalDevice, type: string) => {
+      if (type === 'bootstrap' && ++bootstraps === 2) throw unavailable
+    }
+    device.trouble = { beforeRequest, afterRequest: pass, beforeCommand: pass }
+    expect(await device.synchronise(true)).toMatchObject({ error: unavailable })
+    device.trouble = undefined
+    expect(await waiting()).toBe(8)
+    expect(await device.program<any>({ type: 'read', id: program })).toMatchObject({ problem: null, route })
+
     await synchronise()
     expect(await waiting()).toBe(0)
     const state = await device.program<any>({ type: 'read', id: program })

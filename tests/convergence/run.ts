@@ -131,7 +131,9 @@ export async function converge(server: Server, { seed, steps, program, log = () 
     }
     site.returnDecks()
     for (const device of devices) device.trouble = undefined
-    return await settled(server, email, devices, learning, chance, memory, log)
+    site.images(false)
+    const found = learning ? await lacksImage(site, people[0]!, devices) : []
+    return [...found, ...(await settled(server, email, devices, learning, chance, memory, log))]
   } finally {
     for (const device of devices) device.kill()
     rmSync(folder, { recursive: true })
@@ -141,6 +143,19 @@ export async function converge(server: Server, { seed, steps, program, log = () 
 /** Only the connection, and a killed process, may end a synchronisation. */
 function checkFailure(error: any) {
   if (error && !['unavailable', 'killed'].includes(error.code)) throw error
+}
+
+/** Without a lost image its deck is there to learn from, and tells that it lacks one. */
+async function lacksImage(site: Site, author: Editing, [first, second]: LocalDevice[]) {
+  const deck = await author.illustratedDeck()
+  checkFailure((await first!.synchronise(false)).error)
+  site.images(true)
+  const { phase, error } = await second!.synchronise(true)
+  const { items } = await second!.command({ type: 'downloads', request: { type: 'list' } })
+  site.images(false)
+  const { state, undeliverable } = items.find(({ id }: any) => id === deck) ?? {}
+  if (phase === 'settled' && state === 'ready' && undeliverable === 1) return []
+  return [`a deck without its image: ${phase} ${error?.message ?? ''} ${state}, tells of ${undeliverable}`]
 }
 
 async function settled(
@@ -273,8 +288,8 @@ async function onDevice(device: LocalDevice): Promise<Holdings> {
 /** What was learned on all devices, as this one knows it. */
 async function learned(device: LocalDevice): Promise<Holdings> {
   const rows = await device.rows(
-    // Definitions name the cards by their titles, and a mere title is no reason to read them anew.
-    `SELECT json_array(deck_id||' '||kind||' '||id,json(entry)) FROM local_learning_server_records
+    // Definitions name the cards by their titles, tests their deck, and a mere title is no reason to read them anew.
+    `SELECT json_array(deck_id||' '||kind||' '||id,json_remove(entry,'$.data.deckTitle')) FROM local_learning_server_records
      WHERE kind!='assessment_definition'`,
   )
   return new Map(rows.map(([key, value]: [string, unknown]) => [key, text(value)]))
@@ -315,6 +330,8 @@ async function faults(device: LocalDevice, expected: Holdings): Promise<string[]
   await device.command({ type: 'rebuild_search' })
   if (text(await device.rows(indexed)) !== before) found.push('the search index is out of date')
   const missing = await device.sync<unknown[]>({ type: 'pending_assets' })
+  const undelivered = `SELECT reference FROM local_download_assets WHERE reference->>'$.undeliverable'=1`
+  missing.push(...(await device.rows(undelivered)))
   if (missing.length) found.push(`images to fetch: ${text(missing)}`)
   return found.map((fault) => `${device.name}: ${fault}`)
 }

@@ -1,7 +1,10 @@
 import type { Server } from '../server/server.mjs'
 import type { Chance } from './random'
 
-/** What happens on the server itself: the user edits on the web site, and decks are withdrawn and given back. */
+/**
+ * What happens on the server itself: the user edits on the web site, decks are withdrawn and given back, and images are
+ * lost and found.
+ */
 export class Site {
   private count = 0
   private readonly withdrawn = new Set<string>()
@@ -21,6 +24,7 @@ export class Site {
       any[],
     ]
     if (this.withdrawn.size && chance.happens(0.3)) return this.returnDecks()
+    if (chance.happens(0.1)) return this.images(chance.happens(0.5))
     if (decks.length && chance.happens(0.1)) return this.withdraw(chance.pick(decks).id)
     if (cards.length && chance.happens(0.7)) {
       const { id, data } = chance.pick(cards)
@@ -40,6 +44,12 @@ export class Site {
     for (const deck of this.withdrawn) this.server.do.restore!(this.email, deck)
     this.withdrawn.clear()
     return 'decks are given back'
+  }
+
+  /** Loses the images of all cards, or brings them back. */
+  images(lost: boolean) {
+    this.server.do.loseUsedImages!(this.email, lost)
+    return lost ? 'images are lost' : 'images are found'
   }
 
   private withdraw(deck: string) {

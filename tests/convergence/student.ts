@@ -13,10 +13,12 @@ import type { Chance } from './random'
 const start: ProgramAction = { kind: 'start_program', label: 'Начать', available: true, target: {} }
 const ratings = ['again', 'hard', 'good', 'easy'] as const
 
-/** How many actions a device has dropped because the server didn't take them. */
+/** How many actions a device has dropped because the server didn't take them. One that waits for the access goes on. */
 export const actionsGivenUp = async (device: LocalDevice): Promise<number> =>
   (
-    await device.rows("SELECT json(count(*)) FROM local_outbox WHERE entity_kind='program_learning' AND sync_retired=1")
+    await device.rows(
+      "SELECT json(count(*)) FROM local_outbox WHERE entity_kind='program_learning' AND sync_retired=1 AND sequence>0",
+    )
   )[0]
 
 export class Student {

@@ -176,7 +176,12 @@ Result<void> replay_pending(sql::Connection& connection, std::int64_t scope, con
     Replay replay(view);
     TRY_LET(const auto queue,
             connection.rows<Queued>(
-                "SELECT sequence,action,payload,receipt,sync_receipt,last_sync_problem FROM local_outbox"
+                "SELECT sequence,action,payload,receipt,sync_receipt,"
+                // The access is back, and the action only hasn't been sent yet.
+                "CASE WHEN last_sync_problem='program_access_changed' AND EXISTS("
+                "SELECT 1 FROM local_program_catalog c WHERE c.scope=o.scope AND c.participation_id=o.entity_id"
+                " AND json_extract(c.summary,'$.access.allowed')=1) THEN NULL ELSE last_sync_problem END"
+                " FROM local_outbox o"
                 " WHERE scope=? AND entity_kind='program_learning' AND entity_id=? AND sync_retired=0"
                 " AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied' ORDER BY sequence",
                 scope, id));

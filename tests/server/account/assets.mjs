@@ -25,10 +25,18 @@ export function storeImage(service, workspace, image) {
     (workspace.images.get(image.assetId)?.bytesHash ?? image.bytesHash) === image.bytesHash
   if (!sound) throw new Refusal(422, 'asset_invalid', { message: 'Изображение повреждено.' })
   service.images.set(image.bytesHash, bytes)
-  workspace.images.set(image.assetId, reference(image))
+  const known = workspace.images.get(image.assetId)
+  if (!known) return void workspace.images.set(image.assetId, reference(image))
+  // What the service had made of it is made again.
+  known.lost = false
+  const made = known.canonical && workspace.images.get(known.canonical.assetId)
+  if (made) made.lost = false
 }
 
-const isStaged = (workspace, { assetId, bytesHash }) => workspace.images.get(assetId)?.bytesHash === bytesHash
+const isStaged = (workspace, { assetId, bytesHash }) => {
+  const known = workspace.images.get(assetId)
+  return known?.bytesHash === bytesHash && !known.lost
+}
 
 /** Ids of the images a card names and nobody has sent yet. */
 export const missingImages = (service, workspace, references) => [
@@ -67,7 +75,7 @@ function find({ service, workspace, params, query }) {
   const deck = query.get('deck')
   if (deck && workspace.withdrawn.has(deck.toUpperCase())) throw new Refusal(403, 'download_access_denied')
   const image = workspace.images.get(params.id) ?? service.catalog.images.get(params.id)
-  if (!image) throw new Refusal(404)
+  if (!image || image.lost) throw new Refusal(404)
   return image
 }
 
@@ -115,6 +123,10 @@ export const actions = {
     for (const [id, { canonical }] of workspace.images) {
       if (!named.has(id) && !named.has(canonical?.assetId)) workspace.images.delete(id)
     }
+  },
+  /** Loses also those that cards use, until somebody sends them again or a backup brings them back. */
+  loseUsedImages(service, name, lost = true) {
+    for (const image of service.user(name).workspace.images.values()) image.lost = lost
   },
   expireGrants(service) {
     service.grantKey = undefined

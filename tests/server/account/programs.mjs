@@ -337,8 +337,8 @@ export const actions = {
     programsOf(service.user(name).workspace).get(id).denied = denied
   },
   /** The program stays in the library, but may not be used; with `allowed` it may again. */
-  suspendProgram: (service, id, allowed = false) =>
-    changeMaterial(service, id, undefined, (program) => {
+  suspendProgram: (service, id, allowed = false, name = undefined) =>
+    changeMaterial(service, id, name, (program) => {
       const access = { allowed, basis: 'owner', reason: allowed ? null : 'expired' }
       program.data.summary.access = access
       if (program.document.route) program.document.route.program.access = access
