@@ -188,9 +188,15 @@ Result<bool> send_orphaned_routes(sql::Transaction& transaction, std::int64_t sc
                 " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=r.scope"
                 " AND o.entity_kind='route' AND o.entity_id=r.id AND o.action='create')"
                 " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=r.scope AND o.entity_kind='test_session'"
-                " AND o.action='result_route' AND json_extract(o.payload,'$.resultRoute.id')=r.id)"
+                " AND o.action='result_route' AND json_extract(o.payload,'$.resultRoute.id')=r.id"
+                " AND (o.sync_retired=0 OR json_extract(o.sync_receipt,'$.status')='applied'))"
+                // A test that is kept to be sent as a whole brings its route, unless it can never go: the route that it
+                // went through is gone.
                 " AND NOT EXISTS(SELECT 1 FROM local_installation_test_history h WHERE h.scope=r.scope"
-                " AND json_extract(h.test,'$.resultRouteId')=r.id)",
+                " AND json_extract(h.test,'$.resultRouteId')=r.id AND (h.route_id=h.deck_id"
+                " OR EXISTS(SELECT 1 FROM local_routes x WHERE x.scope=h.scope AND x.id=h.route_id)"
+                " OR EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=h.scope AND o.entity_kind='test_session'"
+                " AND o.action='import' AND o.entity_id=h.id)))",
                 scope));
     for (const Json& route : routes) {
         const std::string_view id = route["id"].text();
