@@ -4,6 +4,7 @@ import type { CardSnapshot, DeckStudy, DeckView } from '@/material/types'
 import type { ToastType } from '@/shared/ui'
 import type { AttemptView, QuizAnswer } from './quizAttempt'
 import { useContextCard } from './session/useContextCard'
+import { useFreshQuestion } from './session/useFreshQuestion'
 import { useStoredSteps } from './session/useStoredSteps'
 import { startWhenReady } from './startWhenReady'
 import type { StudyView } from './studyEngine'
@@ -36,6 +37,7 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
 
   const routeId = () => view.value?.route.id ?? ''
   const attempt = computed(() => view.value?.quizState.activeAttempt ?? null)
+  const isFresh = useFreshQuestion(() => attempt.value?.id)
 
   function show(next: View) {
     const previous = attempt.value?.id
@@ -183,7 +185,9 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
   return {
     ...steps.state, waiting, deck, structure, view, attempt, selection, context,
     load, confirm, openContext, restart, refresh,
-    next: () => move(sessions.next),
+    next: async () => {
+      if (view.value?.studyStep !== 'quiz' || selection.value || !isFresh()) await move(sessions.next)
+    },
     previous: () => move(sessions.previous),
     openItem: (item: string) => move((route) => sessions.openItem(route, item)),
     openQuiz: (quiz: string) => move((route) => sessions.openQuiz(route, quiz)),

@@ -4,12 +4,10 @@ import type { DeckStudy, DeckView } from '@/material/types'
 import type { ToastType } from '@/shared/ui'
 import type { QuizAnswer } from './quizAttempt'
 import { useContextCard } from './session/useContextCard'
+import { useFreshQuestion } from './session/useFreshQuestion'
 import { useStoredSteps } from './session/useStoredSteps'
 import { startWhenReady } from './startWhenReady'
 import type { TestView } from './testEngine'
-
-/** The second press of a double click falls upon the question that has just appeared. */
-const doubleClickMs = 600
 
 /** One test on the screen: every answer is stored before it is shown. */
 export function useTestScreen(toast: (text: string, type: ToastType) => void) {
@@ -24,14 +22,11 @@ export function useTestScreen(toast: (text: string, type: ToastType) => void) {
   const { busy, loading } = steps.state
 
   const attempt = computed(() => (view.value?.testStep === 'result' ? null : (view.value?.activeAttempt ?? null)))
-
-  let appeared = 0
+  const isFresh = useFreshQuestion(() => attempt.value?.id)
 
   function show(next: TestView) {
-    const before = attempt.value?.id
     view.value = next
     const open = attempt.value
-    if (open?.id !== before) appeared = performance.now()
     void context.show(open?.card.id)
     if (next.testStep !== 'quiz' || next.status !== 'active' || !open) return
     const accept = (started: TestView) => {
@@ -63,7 +58,7 @@ export function useTestScreen(toast: (text: string, type: ToastType) => void) {
 
   const isLast = computed(() => view.value !== null && view.value.currentPosition >= view.value.total)
   async function advance() {
-    if (view.value?.testStep === 'quiz' && performance.now() - appeared < doubleClickMs) return false
+    if (view.value?.testStep === 'quiz' && isFresh()) return false
     return step((id) => {
       if (view.value?.testStep === 'quiz') return tests.skip(id)
       return isLast.value ? tests.complete(id) : tests.next(id)

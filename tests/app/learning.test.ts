@@ -45,7 +45,13 @@ test('a deck is studied to its end over a restart, and its questions come up for
   await openDeck()
   await app.click('text=Учить')
   await shown('Карточка удалена')
-  await next()
+  // The second half of a slow double click must not pass the question by: that would end the run.
+  await app.eval(async () => {
+    const press = () => document.querySelector<HTMLElement>('[aria-label="Следующий шаг"]')!.click()
+    press()
+    while (!document.querySelector('.quiz__option')) await new Promise(requestAnimationFrame)
+    press()
+  })
   await answerQuiz(true)
 
   await app.restart()
