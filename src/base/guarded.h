@@ -23,7 +23,8 @@ public:
 
     private:
         friend class Guarded;
-        explicit Lock(Guarded& owner) : owner_(&owner), held_(owner.mutex_), faults_(std::uncaught_exceptions()) {}
+        Lock(Guarded& owner, std::unique_lock<std::mutex> held)
+            : owner_(&owner), held_(std::move(held)), faults_(std::uncaught_exceptions()) {}
         Guarded* owner_;
         std::unique_lock<std::mutex> held_;
         int faults_;
@@ -33,13 +34,16 @@ public:
     explicit Guarded(Arguments&&... arguments) : value_(std::forward<Arguments>(arguments)...) {}
 
     // Waits for the mutex. None: the lock is broken.
-    [[nodiscard]] std::optional<Lock> lock() {
-        Lock lock(*this);
-        if (broken_) return std::nullopt;
-        return lock;
-    }
+    [[nodiscard]] std::optional<Lock> lock() { return unless_broken(std::unique_lock(mutex_)); }
+    // None as well while somebody else is in.
+    [[nodiscard]] std::optional<Lock> try_lock() { return unless_broken(std::unique_lock(mutex_, std::try_to_lock)); }
 
 private:
+    std::optional<Lock> unless_broken(std::unique_lock<std::mutex> held) {
+        if (!held || broken_) return std::nullopt;
+        return Lock(*this, std::move(held));
+    }
+
     std::mutex mutex_;
     bool broken_ = false;
     T value_;

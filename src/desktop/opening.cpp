@@ -52,7 +52,7 @@ std::string counted(const recovery::Comparison::Contents& contents) {
 
 std::string missing_database(const std::filesystem::path& data) {
     return "Файл библиотеки session.sqlite3 не найден или пуст, хотя её изображения или копии на месте. Сорвела ничего не "
-           "изменила. Верните файл в папку " +
+           "изменила. Верните файл и session.sqlite3-wal, если он лежал рядом, в папку " +
            data.string() + " и запустите Сорвелу снова. Чтобы начать с пустой библиотеки, переименуйте эту папку.";
 }
 
@@ -60,7 +60,7 @@ std::string damaged_database(const std::filesystem::path& data) {
     return "Файл библиотеки session.sqlite3 повреждён, и Сорвела не может его прочитать. Ничего не удалено: файл и "
            "изображения остались в папке\n" +
            data.string() +
-           "\n\nЕсли у вас есть её резервная копия, верните файл оттуда и запустите Сорвелу снова. Чтобы начать с пустой "
+           "\n\nЕсли у вас есть резервная копия этой папки, верните её целиком и запустите Сорвелу снова. Чтобы начать с пустой "
            "библиотеки, переименуйте эту папку. Библиотека аккаунта загрузится с сервера после входа.";
 }
 
@@ -72,7 +72,14 @@ std::string why_not_opened(const std::filesystem::path& data) {
                "100 МБ и запустите Сорвелу снова.";
     if (recovery::database_missing(data)) return missing_database(data);
     if (sql::damage_found()) return damaged_database(data);
-    return "Не удалось открыть локальный профиль.";
+    const std::string failed = "Не удалось открыть локальный профиль. ";
+    if (recovery::database_newer(data))
+        return failed +
+               "Его уже открывала более новая версия Сорвелы. Ничего не изменено: запустите ту версию или установите "
+               "последнюю.";
+    return failed + "Ничего не удалено: библиотека осталась в папке\n" + data.string() +
+           "\n\nПроверьте, что диск исправен, а папка и файлы в ней доступны вам для чтения и записи, и запустите "
+           "Сорвелу снова.";
 }
 
 enum class GoOn { Offered, NotOffered };

@@ -6,13 +6,13 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 
 #include "base/fault.h"
 #include "commands/commands.h"
 #include "config/context.h"
 #include "desktop/desktop.h"
 #include "desktop/opening.h"
+#include "files/problem.h"
 #include "incident/operation.h"
 #include "incident/origin.h"
 #include "incident/storage.h"
@@ -49,12 +49,12 @@ std::expected<std::filesystem::path, std::string> prepare_data_directory() {
     };
     std::error_code error;
     std::filesystem::create_directories(path.parent_path(), error);
-    if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) return problem(strerror(errno));
+    if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) return problem(files::problem_text(errno));
     struct stat status;
-    if (stat(path.c_str(), &status) != 0) return problem(strerror(errno));
+    if (stat(path.c_str(), &status) != 0) return problem(files::problem_text(errno));
     if (!S_ISDIR(status.st_mode)) return problem("это не каталог.");
     if (status.st_uid != geteuid()) return problem("он принадлежит другому пользователю.");
-    if (access(path.c_str(), R_OK | W_OK | X_OK) != 0) return problem(strerror(errno));
+    if (access(path.c_str(), R_OK | W_OK | X_OK) != 0) return problem(files::problem_text(errno));
     return path;
 }
 
@@ -125,6 +125,7 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
     }
     desktop.shell->run();
     desktop.shell->close_all();
+    if (auto local = desktop.local->try_lock()) (*local)->gather();
 
     if (desktop.restore) {
         if (!recovery::restore_later(data_directory)) return Problem("Не удалось восстановить копию.");

@@ -10,8 +10,9 @@
 #include <array>
 #include <cerrno>
 #include <chrono>
-#include <cstring>
 #include <thread>
+
+#include "files/problem.h"
 
 namespace instance {
 
@@ -85,18 +86,20 @@ std::expected<std::unique_ptr<Instance>, std::string> Instance::claim(const std:
     Descriptor directory = Descriptor::open(data_directory, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     Descriptor lock =
         Descriptor::open(data_directory / "instance.lock", O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
-    if (!directory || !lock) return std::unexpected("Нет доступа к каталогу данных: " + std::string(strerror(errno)));
+    if (!directory || !lock)
+        return std::unexpected("Нет доступа к каталогу данных " + data_directory.string() + ": " +
+                               files::problem_text(errno));
 
     // The holder may be starting (no socket yet) or ending (no socket any more): either way the next try tells.
     for (const auto end = std::chrono::steady_clock::now() + patience; std::chrono::steady_clock::now() < end;) {
         if (flock(lock.number(), LOCK_EX | LOCK_NB) == 0) {
             std::unique_ptr<Instance> instance(new Instance(std::move(lock), std::move(directory)));
             if (!instance->listen(std::move(launched)))
-                return std::unexpected("Не удалось создать сокет приложения: " + std::string(strerror(errno)));
+                return std::unexpected("Не удалось создать сокет приложения: " + files::problem_text(errno));
             return instance;
         }
         if (errno != EWOULDBLOCK && errno != EINTR)
-            return std::unexpected("Не удалось занять каталог данных: " + std::string(strerror(errno)));
+            return std::unexpected("Не удалось занять каталог данных: " + files::problem_text(errno));
         if (hand_over(directory, launch.argument())) return nullptr;
         std::this_thread::sleep_for(30ms);
     }

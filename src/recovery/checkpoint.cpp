@@ -1,8 +1,11 @@
 #include <sqlite3.h>
 #include <sys/stat.h>
 
+#include <algorithm>
+#include <array>
 #include <chrono>
 #include <fstream>
+#include <functional>
 #include <memory>
 #include <sstream>
 #include <thread>
@@ -29,6 +32,11 @@ Result<std::uint64_t> schema_version(sql::Connection& connection) {
     TRY_LET(const auto version, connection.first_integer("PRAGMA user_version"));
     if (!version || *version < 0) return std::unexpected("Invalid schema version");
     return static_cast<std::uint64_t>(*version);
+}
+
+Result<std::uint64_t> stored_schema(const fs::path& database) {
+    TRY_LET(auto connection, read_database(database));
+    return schema_version(connection);
 }
 
 Result<std::string> read_text(const fs::path& path) {
@@ -70,6 +78,17 @@ Result<void> fill_checkpoint(const fs::path& data, const fs::path& checkpoint, s
     const std::string name = checkpoint.filename();
     TRY(atomic_write(marker(data, "latest"), name));
     return atomic_write(marker(data, "awaiting-start"), name);
+}
+
+// A young profile lies in its write-ahead log alone: without that file, what is left looks like a new one.
+bool blank(const fs::path& database) {
+    std::array<char, 64> header{};
+    std::ifstream file(database, std::ios::binary);
+    // The last four bytes are the schema's version, unless the log has a newer one.
+    if (!file.read(header.data(), header.size()) || std::any_of(header.begin() + 60, header.end(), std::identity()))
+        return false;
+    const auto schema = stored_schema(database);
+    return schema && *schema == 0;
 }
 
 }  // namespace
@@ -144,12 +163,17 @@ bool database_missing(const fs::path& data) {
     const fs::path database = data / "session.sqlite3";
     std::error_code error;
     const bool gone = !fs::exists(database, error) && !error;
-    if (!gone && (fs::file_size(database, error) != 0 || error)) return false;
+    if (!gone && (fs::file_size(database, error) != 0 || error) && !blank(database)) return false;
     const auto filled = [](const fs::path& folder) {
         std::error_code absent;
         return !fs::is_empty(folder, absent) && !absent;
     };
     return filled(data / "assets-v1") || has_checkpoint(data);
+}
+
+bool database_newer(const fs::path& data) {
+    const auto schema = stored_schema(data / "session.sqlite3");
+    return schema && *schema > store::migrations().size();
 }
 
 std::optional<Comparison> compare(const fs::path& data) {

@@ -43,9 +43,11 @@ struct Manifest {
     static Result<Manifest> parse(std::string_view text);
 };
 
-// The database is gone or emptied while images or copies of the profile are there. Taken for a new profile, it would
-// show an empty library and cost the learner everything else.
+// The database is gone, emptied or without any table while images or copies of the profile are there. Taken for a new
+// profile, it would show an empty library and cost the learner everything else.
 bool database_missing(const std::filesystem::path& data);
+// A newer version of the program has changed the database.
+bool database_newer(const std::filesystem::path& data);
 
 // Copies a profile of an older schema; does nothing for a current one or when there is none.
 [[nodiscard]] Result<void> checkpoint_before_migration(const std::filesystem::path& data);

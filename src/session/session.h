@@ -104,6 +104,9 @@ public:
     // Never fails: whatever is wrong with an account, the library of this device stays usable.
     Status status();
 
+    // Before the process ends. Without it nothing is lost either.
+    void gather() { (void)store_.gather(); }
+
     // Runs a library command of the interface.
     [[nodiscard]] Result<Json> profile_library(const LibraryContext& context, library::Command command);
 

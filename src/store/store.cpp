@@ -31,6 +31,10 @@ sql::Result<Store> Store::open(const std::filesystem::path& directory) {
     if (version < 0 || version > std::ssize(migrations())) {
         return std::unexpected(sql::Error{SQLITE_CANTOPEN, "schema of a newer program"});
     }
+    // SQLite settles for reading where a file may not be written, and each edit would fail later.
+    if (sqlite3_db_readonly(connection.handle(), "main") == 1) {
+        return std::unexpected(sql::Error{SQLITE_READONLY, "the database can't be written"});
+    }
     // In files, the temporary copies of pages that a long transaction makes would take half of its time.
     TRY(connection.script("PRAGMA journal_mode=WAL;"
                           "PRAGMA synchronous=FULL;"
@@ -50,5 +54,7 @@ sql::Result<std::string> Store::installation_id() {
     if (!id) return std::unexpected(sql::Error{SQLITE_CORRUPT, "no installation profile"});
     return *id;
 }
+
+sql::Result<void> Store::gather() { return connection_.script("PRAGMA wal_checkpoint(TRUNCATE)"); }
 
 }  // namespace store

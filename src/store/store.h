@@ -19,6 +19,9 @@ public:
     sql::Connection& connection() { return connection_; }
     [[nodiscard]] sql::Result<std::int64_t> schema_version();
     [[nodiscard]] sql::Result<std::string> installation_id();
+    // Moves what the write-ahead log holds into the database's one file. People copy that file alone, or put an older
+    // one in its place, into which SQLite would replay the log.
+    [[nodiscard]] sql::Result<void> gather();
 
 private:
     explicit Store(sql::Connection connection) : connection_(std::move(connection)) {}

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { App } from './driver'
@@ -23,6 +23,8 @@ test('the page settles its work and the application ends', async () => {
   await app.closeWindow()
   await app.ended()
   expect(closeRecords()).toEqual(['waiting', 'ready'])
+  // Whoever copies the one file has everything.
+  expect(statSync(join(app.profile, 'session.sqlite3-wal')).size).toBe(0)
 })
 
 test('a page that hangs may be closed by force after five seconds, or kept', async () => {

@@ -87,7 +87,7 @@ test('a damaged or newer database is told, left as it was, and ends the start', 
   const damaged = () => writeFileSync(file, 'not a database '.repeat(100))
   let asked = 0
   const cases = [
-    [newer, /^Не удалось открыть локальный профиль\.$/],
+    [newer, /^Не удалось открыть локальный профиль\. Его уже открывала более новая версия/],
     [damaged, /^Файл библиотеки session\.sqlite3 повреждён.* Ничего не удалено/],
   ] as const
   for (const [make, told] of cases) {

@@ -169,6 +169,10 @@ TEST_F(RecoveryTest, AMissingDatabaseIsNoNewProfile) {
     fs::rename(file, data / "moved");
     EXPECT_TRUE(recovery::database_missing(data));
     EXPECT_FALSE(recovery::checkpoint_before_migration(data));
+    // Its first page is all that is left when the log of a young profile is gone.
+    ASSERT_TRUE(sql::Connection::open(file).value().script("PRAGMA journal_mode=WAL"));
+    ASSERT_GT(fs::file_size(file), 0);
+    EXPECT_TRUE(recovery::database_missing(data));
     fs::rename(data / "moved", file);
     EXPECT_TRUE(recovery::checkpoint_before_migration(data));
 }

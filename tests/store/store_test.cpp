@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <fstream>
@@ -160,6 +161,20 @@ TEST(Store, OpensOnAFullDisk) {
     EXPECT_FALSE(written);
     EXPECT_EQ(test::must(store->installation_id()), id);
     test::must(store->connection().run(write));  // there is room again
+}
+
+// Reading alone would do until the first edit.
+TEST(Store, DoesNotOpenADatabaseThatCannotBeWritten) {
+    const test::TemporaryDirectory directory;
+    test::must(Store::open(directory));
+    std::filesystem::permissions(directory.path(), std::filesystem::perms::all);
+    std::filesystem::permissions(directory.path() / "session.sqlite3", std::filesystem::perms(0444));
+    const uid_t user = geteuid();
+    ASSERT_EQ(seteuid(user == 0 ? 65534 : user), 0);  // nothing is forbidden to root
+    const auto store = Store::open(directory);
+    ASSERT_EQ(seteuid(user), 0);
+    ASSERT_FALSE(store);
+    EXPECT_EQ(store.error().code, SQLITE_READONLY);
 }
 
 TEST(Store, AFailedUpgradeChangesNothing) {
