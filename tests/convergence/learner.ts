@@ -129,13 +129,14 @@ export class Learner {
 
   async reviews(deckId: string, most = 2) {
     const { items, sessionId } = await this.review.queue({ deckId, includeAll: true })
+    const clientSessionId = sessionId ?? this.chance.uuid()
     items.sort((a, b) => (a.prompt < b.prompt ? -1 : 1))
     for (const { id, reviewState } of items.slice(0, most)) {
       await this.review.rate(
         { deckId, includeAll: true },
         {
           ...{ recallItemId: id, rating: this.chance.pick(['again', 'hard', 'good', 'easy'] as const) },
-          ...{ clientSessionId: sessionId ?? this.chance.uuid(), requestId: this.chance.uuid() },
+          ...{ clientSessionId, requestId: this.chance.uuid() },
           expectedStateVersion: reviewState.version ?? 0,
         },
       )
