@@ -8,6 +8,7 @@ const messages: Record<string, string> = {
   program_diagnostic_definition_changed: 'Вопросы диагностики изменились. Откройте её снова.',
   program_study_definition_changed: 'Состав занятия изменился. Откройте обновлённый маршрут.',
   program_final_definition_changed: 'Состав итогового теста изменился. Откройте актуальный маршрут.',
+  program_test_changed: 'Тест изменился или его проходят на другом устройстве. Откройте актуальный маршрут.',
   program_review_changed: 'Вопросы повторения изменились. Откройте контрольную точку снова.',
   program_study_item_not_current: 'Положение в маршруте изменилось. Откройте программу снова.',
 }
