@@ -24,6 +24,10 @@ export interface SyncState {
   /** Edits not yet with the server, those in conflict included. */
   pending: number
   conflicts: number
+  /** Edits that wait for those in conflict. */
+  held?: number
+  /** Edits that stay here until the server gives their deck back; `pending` leaves them out. */
+  withdrawn?: number
   frozen: number
   localFailures: number
   /** Why the server doesn't take waiting edits. */
@@ -39,6 +43,8 @@ export interface SyncStatus extends Partial<SyncState> {
   rescued?: number
   /** Ratings, runs and tests from before the account that won't go into it; told once. */
   learningLeftOnDevice?: number
+  /** The server has just withdrawn a deck with edits that it doesn't have. */
+  leftBehind?: boolean
   /** Images of the account's own cards that the server couldn't deliver. */
   undeliverable?: number
   error?: unknown
@@ -50,3 +56,6 @@ export interface AssetReference {
   mimeType: string
   byteCount: number
 }
+
+/** How many edits the next synchronisation can send. */
+export const sendable = ({ pending = 0, conflicts = 0, held = 0 }: Partial<SyncState>) => pending - conflicts - held

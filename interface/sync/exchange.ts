@@ -1,6 +1,13 @@
 import { errorCode } from '@/shared/errors'
 import { fetchImage, isUndeliverable } from './images'
-import { SyncFailure, type AssetReference, type Send, type SyncState, type SyncStatus } from '@/native/requests'
+import {
+  sendable,
+  SyncFailure,
+  type AssetReference,
+  type Send,
+  type SyncState,
+  type SyncStatus,
+} from '@/native/requests'
 
 const retryAfterFailureSeconds = 30
 const knownKinds = new Set(['deck', 'card', 'folder', 'route', 'access'])
@@ -159,12 +166,13 @@ export class SyncExchange {
       const state = await this.state()
       if (!manual && state.retryAfter && state.retryAfter > this.now() / 1000) return { phase: 'pending', ...state }
       this.onStatus({ phase: 'syncing', ...state })
-      this.waiting = state.pending - state.conflicts
+      this.waiting = sendable(state)
       this.answered = 0
       const undeliverable = await this.exchange()
       const recorded = await this.local<SyncStatus>({ type: 'record_run', succeeded: true, retry_at: null })
       if (recorded.rebased) this.onChanges()
-      return { ...recorded, undeliverable, phase: recorded.pending ? 'pending' : 'ready' }
+      const leftBehind = (recorded.withdrawn ?? 0) > (state.withdrawn ?? 0)
+      return { ...recorded, undeliverable, leftBehind, phase: recorded.pending ? 'pending' : 'ready' }
     } catch (error) {
       // What was taken in before the connection was lost is in the library already.
       this.announceChanges()
@@ -235,8 +243,7 @@ export class SyncExchange {
     const send = this.sending.then(async () => {
       if (!this.isActive() || !this.canWrite()) return
       if (!handshake) {
-        const { pending, conflicts } = await this.state()
-        if (pending === conflicts) return
+        if (!sendable(await this.state())) return
         handshake = await this.handshake()
       }
       await this.uploadEdits(handshake)

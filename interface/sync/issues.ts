@@ -1,5 +1,5 @@
 import { expectedItems, type Inventory } from './inventory'
-import type { SyncStatus } from '@/native/requests'
+import { sendable, type SyncStatus } from '@/native/requests'
 import type { SyncStage } from './runner'
 import { stageFailure } from './stageTexts'
 
@@ -52,6 +52,10 @@ export interface Notice {
   action?: IssueAction
   tone?: 'error' | 'progress' | 'success'
 }
+
+export const withdrawnText =
+  'Сервер снял материалы, в которых есть неотправленные правки. Они сохранены на этом устройстве и отправятся, если ' +
+  'материалы вернутся.'
 
 export const actionLabels: Record<IssueAction, string> = {
   retry: 'Повторить синхронизацию',
@@ -165,8 +169,6 @@ const explanations: Record<string, Explanation> = {
     'report',
   ],
   active_attempt_changed: outdatedAttempt,
-  program_cycle_changed: outdatedAttempt,
-  program_state_changed: outdatedAttempt,
 }
 const unknownReason: Explanation = [
   'Эту правку не удалось синхронизировать. Сообщите о проблеме, чтобы поддержка проверила причину.',
@@ -182,7 +184,8 @@ function explain(failure: FailedEdit, writable: boolean): Explanation {
   if (code === 'deck_archive_already_installed' && failure.installedDeckId) {
     return ['Такая версия колоды уже установлена. Откройте её, чтобы продолжить работу.', 'installed']
   }
-  return (code && Object.hasOwn(explanations, code) && explanations[code]) || unknownReason
+  if (code && Object.hasOwn(explanations, code)) return explanations[code]!
+  return code?.startsWith('program_') ? outdatedAttempt : unknownReason
 }
 
 /** What a refused edit was, why it was refused and what helps. */
@@ -211,11 +214,13 @@ export interface NoticeInput {
   open: boolean
 }
 
-const accessCodes = ['access_blocked', 'entitlement_denied', 'program_access_changed']
+/** Why the server doesn't take edits at present: a right is missing, or room. */
+export const accessCodes = ['access_blocked', 'entitlement_denied', 'program_access_changed']
+export const limitCodes = ['limit_reached', 'capability_or_quota']
 
 function connectionNotice(input: NoticeInput): Notice | undefined {
   const { status, problem } = input
-  const { pending = 0, conflicts = 0, blocked } = status
+  const { pending, blocked } = status
   if (isAccessProblem(problem) || (pending && (!input.writable || accessCodes.includes(blocked ?? '')))) {
     return {
       title: 'Требуется доступ',
@@ -225,13 +230,13 @@ function connectionNotice(input: NoticeInput): Notice | undefined {
   }
   if (input.connectionChecked && !input.online) {
     const description =
-      pending > conflicts
+      sendable(status) > 0
         ? 'Правки сохранены на устройстве. Отправка возобновится, когда сервер ответит.'
         : 'Сорвела проверит связь автоматически. Можно повторить проверку сейчас.'
     return { title: 'Нет связи с сервером', description, action: 'retry' }
   }
   if (problem) return { title: stageFailure(problem), ...failureAdvice(problem.code) }
-  if (input.open && pending > conflicts) {
+  if (input.open && sendable(status) > 0) {
     return {
       title: 'Правки ждут отправки',
       description: 'Ожидающие правки отправятся при синхронизации.',
@@ -268,7 +273,7 @@ export function syncNotices(input: NoticeInput): Notice[] {
   if (first) notices.push(first)
 
   const states = new Set(input.inventory && expectedItems(input.inventory).map(({ state }) => state))
-  if (['limit_reached', 'capability_or_quota'].includes(input.status.blocked ?? '') || states.has('quota')) {
+  if (limitCodes.includes(input.status.blocked ?? '') || states.has('quota')) {
     notices.push({
       title: 'Достигнут лимит тарифа',
       description: 'Посмотрите лимиты аккаунта и доступные варианты, чтобы продолжить синхронизацию.',

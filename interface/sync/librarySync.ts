@@ -13,7 +13,7 @@ import { useUiStore } from '@/shared/ui'
 import { SyncExchange } from './exchange'
 import { fetchImage, isUndeliverable } from './images'
 import type { Inventory } from './inventory'
-import type { DisputedVersion, Problem, SyncDetails } from './issues'
+import { withdrawnText, type DisputedVersion, type Problem, type SyncDetails } from './issues'
 import { LearningImport } from './learningImport'
 import type { AssetReference, Send, SyncState, SyncStatus } from '@/native/requests'
 import type { Progress } from './panelStatus'
@@ -389,6 +389,7 @@ export class LibrarySync implements LibraryWork {
     this.state.progress = undefined
     if (status.phase === 'syncing') return
     if (status.rescued) this.tellRescued(status.rescued)
+    if (status.leftBehind) useUiStore().showToast(withdrawnText, 'info', 10_000)
     if (status.learningLeftOnDevice) this.tellLeftBehind(status.learningLeftOnDevice)
     if (this.state.issuesOpen || status.conflicts || status.localFailures || status.blocked) void this.loadDetails()
     else if (status.conflicts === 0) {

@@ -1,6 +1,6 @@
 import { expectedItems, isComplete, type DownloadItem, type Inventory } from './inventory'
-import { undeliverableImages } from './issues'
-import type { SyncStatus } from '@/native/requests'
+import { accessCodes, limitCodes, undeliverableImages } from './issues'
+import { sendable, type SyncStatus } from '@/native/requests'
 import type { SyncPhase } from './runner'
 
 export interface Progress {
@@ -76,15 +76,15 @@ export function panelStatus(input: PanelInput): PanelStatus {
   }
 
   const { pending, blocked } = status
-  const refused = blocked === 'access_blocked' || blocked === 'entitlement_denied'
-  if (input.accessProblem || (pending && (!writable || refused)) || blocked === 'limit_reached') {
+  const refused = !writable || accessCodes.includes(blocked ?? '')
+  if (input.accessProblem || (pending && refused) || limitCodes.includes(blocked ?? '')) {
     return { label: 'Правки сохранены на устройстве', icon: 'warning' }
   }
   if (incomplete) {
     const label = word('Материалы ожидают синхронизации', 'Колоды ожидают синхронизации')
     return { label, icon: 'waiting', count }
   }
-  if (pending) return { label: 'Правки ждут отправки', icon: 'waiting' }
+  if (sendable(status) > 0) return { label: 'Правки ждут отправки', icon: 'waiting' }
   if (undeliverableImages(input)) {
     return { label: 'Сервер не отдал часть изображений', icon: 'warning', detail: 'Карточки открываются без них.' }
   }

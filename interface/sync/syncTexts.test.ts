@@ -38,6 +38,11 @@ it.each<[string, string, Partial<PanelInput>]>([
   ['Правки сохранены на устройстве', 'warning', { status: { phase: 'pending', blocked: 'limit_reached' } }],
   ['Колоды ожидают синхронизации 1/3', 'waiting', { inventory: partly, status: { phase: 'pending', pending: 1 } }],
   ['Правки ждут отправки', 'waiting', { status: { phase: 'pending', pending: 1 } }],
+  [
+    'Правки сохранены на устройстве',
+    'warning',
+    { status: { phase: 'pending', pending: 1, blocked: 'program_access_changed' } },
+  ],
   ['Библиотека синхронизирована', 'complete', {}],
   ['Библиотека обновлена', 'complete', { writable: false }],
 ])('the panel says %s', (text, icon, input) => {
@@ -72,6 +77,7 @@ it.each<[string, string[], Partial<NoticeInput>]>([
   ['a fault that may pass', ['retry'], { problem: { code: 'http_503', stage: 'learning' } }],
   ['a fault to report', ['report'], { problem: { code: 'local_storage' } }],
   ['waiting edits', ['retry'], { status: { phase: 'pending', pending: 2, conflicts: 1 } }],
+  ['no edits that wait for a refused one', [], { status: { phase: 'pending', pending: 2, conflicts: 1, held: 1 } }],
   ['no waiting edits behind a closed dialog', [], { status: { phase: 'pending', pending: 2 }, open: false }],
   [
     'the limits of plan and disk',

@@ -38,13 +38,14 @@ test.for(seeds)(
   async (seed) => expect((await converge(server, { seed, steps, program, log })).join('\n')).toBe(''),
 )
 
-test('what was learned offline of a deck that was withdrawn meanwhile is sent once the deck is back', async () => {
+test('what was done offline in a deck that was withdrawn meanwhile is sent once the deck is back', async () => {
   const email = 'withdrawn@example.org'
   server.do.user!(email, 'secret')
   const folder = mkdtempSync(join(tmpdir(), 'sorvela-withdrawn-'))
   const chance = new Chance(1)
   const device = await LocalDevice.create('А', program, folder, server, email)
   const learner = new Learner(chance, device)
+  const editing = new Editing(chance, device)
   const memory = new Memory()
   const synchronise = async () => {
     for (let time = 0; time < 2; time++) expect(await device.synchronise(true)).toMatchObject({ phase: 'settled' })
@@ -54,7 +55,7 @@ test('what was learned offline of a deck that was withdrawn meanwhile is sent on
   }
   const missing = () => memory.missing(server.do.state!(email).entities, server.do.learned!(email))
   try {
-    const deck = await new Editing(chance, device).deckToLearn(3)
+    const deck = await editing.deckToLearn(3)
     await synchronise()
     const route = (await device.library()).routes.find(({ deckId }) => deckId === deck)!.id
     await learner.answerNext(route)
@@ -67,14 +68,17 @@ test('what was learned offline of a deck that was withdrawn meanwhile is sent on
     await learner.answerNext(route)
     await learner.beginTest(route)
     await leave()
+    await memory.during(device, () => editing.newCard(deck, []))
     const unsent = missing()
     expect(unsent.length).toBeGreaterThan(2)
 
     server.do.withdraw!(email, deck, 'deleted')
     device.online = true
     await synchronise()
-    // Nobody can do anything about it, so nobody is told.
-    expect(await device.sync({ type: 'state' })).toMatchObject({ pending: 0, blocked: null, conflicts: 0 })
+    // Nobody can do anything about it, so nothing waits.
+    const { withdrawn, ...state } = await device.sync<any>({ type: 'state' })
+    expect(state).toMatchObject({ pending: 0, blocked: null, conflicts: 0 })
+    expect(withdrawn).toBeGreaterThan(0)
     expect(missing()).toEqual(unsent)
 
     server.do.restore!(email, deck)

@@ -173,7 +173,7 @@ export class Editing {
     return { ...this.question(), answer: undefined, position, items: [answer('Да', true), answer('Нет', false)] }
   }
 
-  private newCard(
+  newCard(
     deckId: string,
     cards: Library['cards'],
     recallItems = this.chance.happens(0.5) ? [this.question()] : [],

@@ -99,25 +99,14 @@ Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
     for (const Json& version : *versions.items()) listed.insert(version["id"].text());
 
 #define CARRIED_OVER "(o.action='import' AND o.entity_kind IN ('study_run','test_session','review_event','study_open'))"
-    // CROSS JOIN keeps the order: the planner would look through all of the queue for each refused row.
     TRY_LET(
         const auto learning_results,
         connection.first_integer(
-            "WITH RECURSIVE blocked(sequence) AS ("
-            "SELECT sequence FROM local_outbox o WHERE scope=?1 AND sync_retired=0 AND NOT " AWAITS_DECK
-            " AND (json_extract(sync_receipt,'$.status') IN ('conflict','rejected') OR (sync_receipt IS NULL"
-            " AND last_sync_problem IN ('limit_reached','capability_or_quota','entitlement_denied','access_blocked')))"
-            " UNION SELECT child.sequence FROM blocked b"
-            " CROSS JOIN local_outbox_dependencies d ON d.depends_on=b.sequence"
-            " CROSS JOIN local_outbox child ON child.sequence=d.sequence"
-            " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL"
-            " UNION SELECT child.sequence FROM blocked b"
-            " CROSS JOIN local_sync_replacements r ON r.replacement_sequence=b.sequence"
-            " CROSS JOIN local_outbox_dependencies d ON d.depends_on=r.retired_sequence"
-            " CROSS JOIN local_outbox child ON child.sequence=d.sequence"
-            " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL)"
-            " SELECT EXISTS(SELECT 1 FROM blocked b CROSS JOIN local_outbox o ON o.sequence=b.sequence WHERE " CARRIED_OVER
-            ")",
+            WITH_BLOCKED_WORK(
+                "NOT " AWAITS_DECK
+                " AND (json_extract(sync_receipt,'$.status') IN ('conflict','rejected') OR (sync_receipt IS NULL"
+                " AND last_sync_problem IN ('limit_reached','capability_or_quota','entitlement_denied','access_blocked')))") " SELECT EXISTS(SELECT 1 FROM blocked b CROSS JOIN local_outbox o ON o.sequence=b.sequence WHERE " CARRIED_OVER
+                                                                                                                             ")",
             scope));
     TRY_LET(
         const auto refused,

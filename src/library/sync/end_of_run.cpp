@@ -53,6 +53,16 @@ Result<bool> repair_route(sql::Transaction& transaction, std::int64_t scope, con
     return true;
 }
 
+// The operation was made on the same version of the server as an earlier one.
+Result<void> base_on(sql::Transaction& transaction, std::int64_t sequence, std::int64_t earlier) {
+    TRY(transaction->run("UPDATE local_outbox AS o SET server_base_json=old.server_base_json,"
+                         "server_base_revision=coalesce("
+                         "json_extract(CAST(old.frozen_envelope AS TEXT),'$.baseRevision'),old.server_base_revision)"
+                         " FROM local_outbox old WHERE o.sequence=? AND old.sequence=?",
+                         sequence, earlier));
+    return {};
+}
+
 // The server began anew and no longer knows the operation, and its whole library doesn't show it either. So it goes
 // again, made on the same version as before: the server tells whether anything else has changed since. Later work on
 // the entity follows it, for the newest operation holds the newest version.
@@ -74,12 +84,10 @@ Result<bool> send_again(sql::Transaction& transaction, std::int64_t scope, const
     for (const QueuedWork& each : work) {
         TRY_LET(const std::int64_t sequence,
                 enqueue_resolution(transaction, scope, kind, item["id"].text(), each.payload, {}));
-        TRY(transaction->run(
-            "UPDATE local_outbox AS o SET action=old.action,server_base_json=old.server_base_json,"
-            "server_base_revision=coalesce("
-            "json_extract(CAST(old.frozen_envelope AS TEXT),'$.baseRevision'),old.server_base_revision)"
-            " FROM local_outbox old WHERE o.sequence=? AND old.sequence=?",
-            sequence, each.sequence));
+        TRY(transaction->run("UPDATE local_outbox AS o SET action=old.action FROM local_outbox old"
+                             " WHERE o.sequence=? AND old.sequence=?",
+                             sequence, each.sequence));
+        TRY(base_on(transaction, sequence, each.sequence));
         if (last) TRY(transaction->run("INSERT INTO local_outbox_dependencies VALUES (?,?)", sequence, *last));
         TRY(inherit_dependencies(transaction, sequence, {each.sequence}, retired));
         TRY(replace_work(transaction, {each.sequence}, sequence));
@@ -96,6 +104,35 @@ Result<bool> take_correction(sql::Transaction& transaction, std::int64_t scope, 
         return false;
     }
     return replace_failed_route_edit(transaction, scope, std::string(item["id"].text()), *newest);
+}
+
+// A card that the server refused is tried again once it was changed, or isn't missed once it was deleted. Otherwise
+// both would wait behind the refused edit for ever.
+Result<bool> take_newer_card(sql::Transaction& transaction, std::int64_t scope, const Json& item, const Row& row) {
+    if (item["kind"].text() != "card" || row.receipt["status"].text() != "rejected" ||
+        item["reason"].text() == "operation_window_expired" ||
+        item["localSequence"].integer().value_or(0) <= row.sequence) {
+        return false;
+    }
+    const std::string_view id = item["id"].text();
+    TRY_LET(const auto work, unsettled_work(transaction.connection(), scope, "card", id));
+    const std::vector<std::int64_t> retired = sequences(work);
+    const bool created = row.payload["action"].text() == "create";
+    TRY(retire(transaction, retired));
+    Json payload = payload_for_all(work);
+    if (created && payload["action"].text() == "delete") {
+        TRY(drop_work(transaction, retired));
+        return true;
+    }
+    if (created) {
+        payload.set("action", "create");
+        if (const Json* key = row.payload.find("archiveKey")) payload.set("archiveKey", *key);
+    }
+    TRY_LET(const std::int64_t sequence, enqueue_resolution(transaction, scope, "card", id, payload, {}));
+    TRY(base_on(transaction, sequence, row.sequence));
+    TRY(inherit_dependencies(transaction, sequence, retired, retired));
+    TRY(replace_work(transaction, retired, sequence));
+    return true;
 }
 
 // A card that can be opened is merged, or left to the user. One that was deleted on either side, or with its deck,
@@ -133,6 +170,7 @@ Result<Settled> settle_conflicts(sql::Transaction& transaction, std::int64_t sco
     sql::Connection& connection = transaction.connection();
     TRY_LET(const auto items, conflicts(connection, scope));
     Settled settled;
+    std::vector<RescuedCard> cards;
     for (const Json& item : items) {
         TRY_LET(auto row, operation(connection, scope, item["operationId"].text()));
         if (!row) continue;
@@ -142,6 +180,9 @@ Result<Settled> settle_conflicts(sql::Transaction& transaction, std::int64_t sco
         }
         if (!queued_again) {
             TRY_LET(queued_again, send_again(transaction, scope, item, *row));
+        }
+        if (!queued_again) {
+            TRY_LET(queued_again, take_newer_card(transaction, scope, item, *row));
         }
         if (queued_again) {
             settled.changed = true;
@@ -156,12 +197,13 @@ Result<Settled> settle_conflicts(sql::Transaction& transaction, std::int64_t sco
         }
         TRY_LET(const bool left, left_to_the_user(connection, scope, item));
         if (left) continue;
-        TRY_LET(const bool rescued, rescue(transaction, scope, item));
+        TRY_LET(const bool rescued, rescue(transaction, scope, item, cards));
         TRY(settle(transaction, scope, item, "server"));
         settled.changed = true;
         settled.rescued += rescued ? 1 : 0;
         ++settled.with_server_version;
     }
+    TRY(link_rescued_cards(transaction, scope, cards));
     return settled;
 }
 

@@ -17,13 +17,29 @@
 #define UNSETTLED(row)                                                                                                 \
     "(" row "sync_retired=0 AND coalesce(json_extract(" row "sync_receipt,'$.status'),'')!='applied')"
 
-// Over `local_outbox o`: learning of a deck that the server withdrew as deleted. It is sent when the deck comes back;
-// until then it concerns nobody.
+// Over `local_outbox o`: work on a deck that the server withdrew as deleted. It is sent when the deck comes back;
+// until then nobody can do anything about it.
 #define AWAITS_DECK                                                                                                    \
     "(o.sync_receipt IS NULL AND EXISTS(SELECT 1 FROM local_sync_access WHERE decision='deleted')"                     \
-    " AND o.entity_kind IN ('test_session','study_run','study_open','review_event')"                                   \
     " AND EXISTS(SELECT 1 FROM local_sync_access a WHERE a.scope=o.scope AND a.decision='deleted'"                     \
-    " AND a.deck_id=coalesce(json_extract(o.payload,'$.sourceDeckId'),json_extract(o.payload,'$.deckId'))))"
+    " AND a.deck_id=CASE o.entity_kind WHEN 'deck' THEN o.entity_id ELSE"                                              \
+    " coalesce(json_extract(o.payload,'$.sourceDeckId'),json_extract(o.payload,'$.deckId'),"                           \
+    "json_extract(o.payload,'$.bundle.deckId')) END))"
+
+// A table `blocked` of the operations that the condition over `local_outbox o` names, and of all that wait for them.
+// ?1 is the scope. CROSS JOIN keeps the order: the planner would look through all of the queue for each of them.
+#define WITH_BLOCKED_WORK(condition)                                                                                   \
+    "WITH RECURSIVE blocked(sequence) AS ("                                                                            \
+    "SELECT sequence FROM local_outbox o WHERE scope=?1 AND sync_retired=0 AND " condition                             \
+    " UNION SELECT child.sequence FROM blocked b"                                                                      \
+    " CROSS JOIN local_outbox_dependencies d ON d.depends_on=b.sequence"                                               \
+    " CROSS JOIN local_outbox child ON child.sequence=d.sequence"                                                      \
+    " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL"                                    \
+    " UNION SELECT child.sequence FROM blocked b"                                                                      \
+    " CROSS JOIN local_sync_replacements r ON r.replacement_sequence=b.sequence"                                       \
+    " CROSS JOIN local_outbox_dependencies d ON d.depends_on=r.retired_sequence"                                       \
+    " CROSS JOIN local_outbox child ON child.sequence=d.sequence"                                                      \
+    " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL)"
 
 // Over `local_server_shadows s`: the entity may be given this version. No work on it is on its way, and none was
 // applied whose result is yet to come.

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "deck_archive/links.h"
 #include "library/archive.h"
 #include "library/sync/records.h"
 #include "library/sync/resolution_rows.h"
@@ -72,7 +73,7 @@ Result<std::string> deck_for_rescued(sql::Transaction& transaction, std::int64_t
 using Rescued = Result<std::optional<std::int64_t>>;
 
 Rescued rescue_card(sql::Transaction& transaction, std::int64_t scope, const Json& conflict,
-                    const std::vector<QueuedWork>& work) {
+                    const std::vector<QueuedWork>& work, std::vector<RescuedCard>& cards) {
     const Json& local = conflict["local"];
     if (!local["bundle"].is_object() || !local["programParticipationId"].is_null()) return std::nullopt;
     // Renaming a tag of a deck is no work on its cards.
@@ -85,11 +86,13 @@ Rescued rescue_card(sql::Transaction& transaction, std::int64_t scope, const Jso
     if (!there || deleted) {
         TRY_LET(deck, deck_for_rescued(transaction, scope, deck));
     }
+    const std::string copy = new_id();
     TRY_LET(const std::int64_t sequence,
-            copy_card(transaction, scope, new_id(), deck, local, local["bundle"]["title"].text()));
+            copy_card(transaction, scope, copy, deck, local, local["bundle"]["title"].text()));
     TRY(transaction->run("INSERT INTO local_outbox_dependencies SELECT ?,sequence FROM local_outbox WHERE scope=?"
                          " AND entity_kind='deck' AND entity_id=? AND action='create' AND " UNSETTLED(""),
                          sequence, scope, deck));
+    cards.push_back({std::string(conflict["id"].text()), copy, deck});
     return sequence;
 }
 
@@ -118,7 +121,8 @@ Rescued rescue_route(sql::Transaction& transaction, std::int64_t scope, const Js
 
 }  // namespace
 
-Result<bool> rescue(sql::Transaction& transaction, std::int64_t scope, const Json& conflict) {
+Result<bool> rescue(sql::Transaction& transaction, std::int64_t scope, const Json& conflict,
+                    std::vector<RescuedCard>& cards) {
     const std::string_view kind = conflict["kind"].text();
     const std::string_view action = conflict["local"]["action"].text();
     if (action != "create" && action != "update" && action != "membership") return false;
@@ -129,11 +133,39 @@ Result<bool> rescue(sql::Transaction& transaction, std::int64_t scope, const Jso
     TRY_LET(const bool here, row_exists(transaction.connection(), scope, kind, conflict["id"].text()));
     if (!here) return false;
     TRY_LET(const auto work, unsettled_work(transaction.connection(), scope, kind, conflict["id"].text()));
-    TRY_LET(const auto created, kind == "card"   ? rescue_card(transaction, scope, conflict, work)
+    TRY_LET(const auto created, kind == "card"   ? rescue_card(transaction, scope, conflict, work, cards)
                                 : kind == "deck" ? rescue_selection(transaction, scope, conflict)
                                                  : rescue_route(transaction, scope, conflict));
     if (created) TRY(inherit_dependencies(transaction, *created, sequences(work), sequences(work)));
     return created.has_value();
+}
+
+Result<void> link_rescued_cards(sql::Transaction& transaction, std::int64_t scope,
+                                const std::vector<RescuedCard>& cards) {
+    for (auto card = cards.begin(); card != cards.end(); ++card) {
+        // The server takes a link to another deck only when it knows the card, so two that name each other there would
+        // wait for ever.
+        const auto decide = [&](const std::string& linked) -> std::optional<deck_archive::links::Decision> {
+            const auto found = std::ranges::find(cards, linked, &RescuedCard::original);
+            if (found == cards.end() || (found > card && found->deck != card->deck)) return std::nullopt;
+            return deck_archive::links::Decision{found->copy};
+        };
+        TRY_LET(const auto stored, transaction->first_text("SELECT json_extract(bundle,'$.document') FROM local_cards"
+                                                           " WHERE scope=? AND id=?",
+                                                           scope, card->copy));
+        if (!stored) return std::unexpected(LibraryError::Storage);
+        TRY_LET(const Json document, Json::parse(*stored));
+        Json linked = document;
+        deck_archive::links::update_direct_card_links(linked, decide);
+        if (linked == document) continue;
+        TRY(transaction->run("UPDATE local_cards SET bundle=json_set(bundle,'$.document',json(?))"
+                             " WHERE scope=? AND id=?",
+                             linked.dump(), scope, card->copy));
+        TRY(transaction->run("UPDATE local_outbox SET payload=json_set(payload,'$.bundle.document',json(?))"
+                             " WHERE scope=? AND entity_kind='card' AND entity_id=?",
+                             linked.dump(), scope, card->copy));
+    }
+    return {};
 }
 
 }  // namespace library::sync

@@ -126,6 +126,20 @@ Result<Json> state(sql::Connection& connection, std::int64_t scope) {
                 " FROM local_outbox o WHERE scope=? AND " UNSETTLED("") " AND NOT " AWAITS_DECK,
                 scope));
     const auto& [pending, conflicts, blocked, frozen] = *counts;
+    std::optional<std::int64_t> held;
+    if (conflicts != 0) {
+        TRY_LET(
+            held,
+            connection.first_integer(
+                WITH_BLOCKED_WORK(
+                    "json_extract(sync_receipt,'$.status') IN ('conflict','rejected')") " SELECT count(*) FROM blocked b CROSS JOIN local_outbox o ON o.sequence=b.sequence"
+                                                                                        " WHERE o.sync_receipt IS NULL AND NOT " AWAITS_DECK,
+                scope));
+    }
+    TRY_LET(const auto withdrawn,
+            connection.first_integer("SELECT count(*) FROM local_outbox o WHERE scope=? AND sync_retired=0"
+                                     " AND last_sync_problem='access_blocked' AND " AWAITS_DECK,
+                                     scope));
     TRY_LET(const auto failures,
             connection.first_integer("SELECT count(*) FROM local_outbox o WHERE o.scope=?1"
                                      " AND json_extract(o.sync_receipt,'$.status') IN ('rejected','conflict')"
@@ -138,6 +152,8 @@ Result<Json> state(sql::Connection& connection, std::int64_t scope) {
                 {"needsSnapshot", stored.needs_snapshot},
                 {"pending", pending},
                 {"conflicts", conflicts},
+                {"held", held.value_or(0)},
+                {"withdrawn", withdrawn.value_or(0)},
                 {"blocked", blocked},
                 {"frozen", frozen},
                 {"localFailures", failures.value_or(0)}};

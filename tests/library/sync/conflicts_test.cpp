@@ -328,11 +328,63 @@ TEST(Conflicts, SendTheLastCorrectionOfARoute) {
     EXPECT_EQ(envelope["payload"]["structure"]["title"], Json("Два"));
 }
 
+// The server takes a card only in a form that it knows; nobody may have to leave a refused one as it is.
+TEST(Conflicts, TryARefusedCardAgainOnceItWasChanged) {
+    struct Case {
+        bool is_new;
+        bool is_deleted;
+        std::string then;  // what is sent
+    };
+    for (const Case& each : {Case{true, false, "create Вторая"},
+                             {true, true, ""},
+                             {false, false, "update Вторая"},
+                             {false, true, "delete "}}) {
+        SCOPED_TRACE(each.then);
+        Device device;
+        const std::string card = each.is_new ? id("C09") : card_id;
+        ASSERT_TRUE(device.edit(Exchange::card(card, deck_id, each.is_new ? 0 : 1, "Первая")).is_object());
+        Json refused = Exchange::receipt(device.next(), "rejected");
+        refused.set("code", "validation");
+        ASSERT_TRUE(device.sync({{"type", "ack"}, {"receipt", refused}}).is_null());
+        EXPECT_FALSE(device.end_run().contains("rebased")) << "nothing has changed yet";
+
+        const std::int64_t revision = device.integer("SELECT local_revision FROM local_cards WHERE id=?", card);
+        Json newer = Exchange::card(card, deck_id, revision, "Вторая");
+        if (each.is_deleted) newer = Exchange::removal("card", card);
+        ASSERT_FALSE(device.edit(newer).is_string());
+        const Json state = device.sync({{"type", "state"}});
+        EXPECT_EQ(state["pending"], Json(2));
+        EXPECT_EQ(state["held"], Json(1));
+        EXPECT_EQ(device.end_run()["rebased"], Json(true));
+        const Json offer = device.next();
+        if (each.then.empty()) {
+            EXPECT_TRUE(offer.is_null());
+        } else {
+            const Json envelope = must(Json::parse(offer["envelope"].text()));
+            const Json& title = envelope["payload"]["bundle"]["title"];
+            EXPECT_EQ(std::string(envelope["action"].text()) + " " + std::string(title.text()), each.then);
+            EXPECT_EQ(envelope["baseRevision"], each.is_new ? Json() : Json(2));
+        }
+        device.apply_all();
+        EXPECT_EQ(device.left(), 0);
+    }
+}
+
 // The deck was deleted elsewhere, so no screen shows what was written in it.
 TEST(Conflicts, SaveWhatWasWrittenInADeletedDeck) {
     Device device;
-    ASSERT_TRUE(device.edit(retitled("Моя", 1)).is_object());
-    ASSERT_TRUE(device.edit(Exchange::card(id("C09"), deck_id, 0, "Новая")).is_object());
+    const auto link = [](Json change, const std::string& target) {
+        Json bundle = change["bundle"];
+        const std::string html = "<a data-card-id=\"" + target + "\">связь</a>";
+        const Json text{{"id", "text"}, {"type", "text"}, {"content", Json{{"format", "html"}, {"html", html}}}};
+        Json document = bundle["document"];
+        document.set("nodes", Json::array({text}));
+        bundle.set("document", std::move(document));
+        change.set("bundle", std::move(bundle));
+        return change;
+    };
+    ASSERT_TRUE(device.edit(link(Exchange::card(id("C09"), deck_id, 0, "Новая"), card_id)).is_object());
+    ASSERT_TRUE(device.edit(link(retitled("Моя", 1), id("C09"))).is_object());
     device.meet("deleted", 9);
     device.meet("deleted", 9);
     device.pull({Exchange::gone("deck", deck_id, deck_id, 9), Exchange::gone("card", card_id, deck_id, 9),
@@ -345,6 +397,11 @@ TEST(Conflicts, SaveWhatWasWrittenInADeletedDeck) {
         device.text("SELECT group_concat(d.title||': '||c.title) FROM (SELECT * FROM local_cards ORDER BY title) c"
                     " JOIN local_decks d ON d.id=c.deck_id"),
         "Колода (восстановлено): Моя,Колода (восстановлено): Новая");
+    EXPECT_EQ(device.integer("SELECT count(*) FROM local_cards c JOIN local_cards other ON other.id!=c.id"
+                             " JOIN local_outbox o ON o.entity_id=c.id AND o.sync_retired=0"
+                             " WHERE instr(c.bundle,other.id) AND instr(o.payload,other.id)"),
+              2)
+        << "each links to the other";
 }
 
 // What replaced a refused edit was given up, as a test's route is with the test, while other work waited for it.
