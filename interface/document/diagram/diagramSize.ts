@@ -1,9 +1,12 @@
 // Drawing holds up the whole window, and its cost grows faster than the diagram: these sizes take a few seconds.
 const mostItems = 700
-const mostItemsOf: Record<string, number> = { mindmap: 250, c4: 400 }
+const mostItemsOf: Record<string, number> = { mindmap: 250, c4: 400, venn: 200 }
 const mostCells = 500
 const mostBits = 10_000
 const mostDays = 100_000
+const mostNesting = 10
+const mostMeasuring = 1_000_000
+const mostTimelineWords = 25_000
 
 const daysOf: Record<string, number> = {
   ms: 1 / 864e5,
@@ -57,6 +60,34 @@ function walkedDays(lines: string[]): number {
   )
 }
 
+/**
+ * A text too wide for its place is measured anew for every word that is tried on a line, and a word for every letter:
+ * the work grows with the square of both. Letters that are written as entities count for more.
+ */
+function measuring(source: string, kind: string): number {
+  const effort = (texts: string[], least: number) =>
+    sum(texts.map((text) => (text.length > least ? (text.length + 3 * count(text, /[<>&]/g)) ** 2 : 0)))
+  const words = source.split(/[\s"]+/)
+  // Most texts end with their line; those in signs, and the notes of states, may go on over many.
+  const texts = /^(?:flowchart|graph|swimlane)/.test(kind)
+    ? source.split(/[[\](){}|"]|--|==|-\.|~~/)
+    : [
+        ...source.split('\n'),
+        ...source.split('"').filter((_, index) => index % 2),
+        ...(/^(?:mindmap|kanban)/.test(kind) ? (source.match(/[[({][^[\](){}]*/g) ?? []) : []),
+        ...(kind === 'statediagram' ? source.split(/\bnote\b/).filter((text) => /\bend\s?$/.test(text)) : []),
+      ]
+  return effort(words, 30) + effort(texts, 200) / 8
+}
+
+/** Each block within a block is laid out twice as often as the one around it. */
+function nesting(source: string): number {
+  let depth = 0
+  const blocks = source.replace(/(?:%%|\b(?:style|class|classDef|accTitle|accDescr)\b\s*).*/g, '')
+  const depths = blocks.match(/\b(?:block|end)\b/g)?.map((word) => (depth += word === 'block' ? 1 : -1)) ?? []
+  return Math.max(0, ...depths)
+}
+
 /** Answers whether drawing the source would take longer than anybody waits. */
 export function isTooLarge(source: string): boolean {
   const lines = source.split(/[\n;]/).filter((line) => /^\s*(?!%%)\S/.test(line))
@@ -64,11 +95,20 @@ export function isTooLarge(source: string): boolean {
 
   const formulas = source.split('$$').filter((_, index) => index % 2)
   if (count(formulas.join(), /&|\\\\/g) > mostCells) return true
+  if (measuring(source, kind) > mostMeasuring) return true
 
   let items = lines.length + count(source, /\s[&:]\s/g)
   if (kind === 'block') {
+    const written = source.replace(/"[^"]*"/g, '')
+    if (nesting(written) > mostNesting + 1) return true
     const spaces = [...source.matchAll(/\bspace:(\d+)/g)].map(([, width]) => Number(width))
-    items = count(source.replace(/"[^"]*"/g, ''), /\S+/g) + sum(spaces)
+    items = count(written, /\S+/g) + sum(spaces)
+  } else if (kind === 'journey') {
+    items += count(source, /,/g)
+  } else if (kind === 'timeline') {
+    // Here every word lays out the whole page anew.
+    const words = source.split(/[:\n]/).map((text) => count(text, /\S+/g))
+    if (sum(words.map((amount) => amount ** 2)) > mostTimelineWords) return true
   } else if (kind === 'packet') {
     const places = lines.flatMap((line) => line.split(':')[0]!.match(/\d+/g) ?? [])
     if (sum(places.map(Number)) > mostBits * 10 || places.some((place) => Number(place) > mostBits)) return true
