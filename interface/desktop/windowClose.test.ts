@@ -19,8 +19,8 @@ beforeEach(() => {
   restore = replaceWindowShell({
     label: 'main',
     listen: async () => () => {},
-    async invoke(_, args) {
-      log.push(args?.confirmed ?? 'acknowledge')
+    async invoke(command, args) {
+      log.push(command === 'request_window_close' ? 'requested' : (args?.confirmed ?? 'acknowledge'))
       if (args?.confirmed && refusal) throw refusal
       return pending
     },
@@ -55,6 +55,21 @@ test('an editor may keep the window', async () => {
   editor('cancelled')
   await answerCloseRequest(1, steps)
   expect(log).toEqual(['acknowledge', 'settled', false])
+})
+
+test('who keeps a window that takes long to close can work on in it', async () => {
+  await answerCloseRequest(1, { ...steps, prepare: () => void (pending = false) })
+  expect(log).toEqual(['acknowledge', 'settled', true, 'recovered'])
+})
+
+test('an editor that lets the window go after the user had kept it closes it with a new request', async () => {
+  const requestClose = async (): Promise<CloseAnswer> => {
+    pending = false
+    return 'closed'
+  }
+  unregister = registerCloseGuard({ id: 'editor', isDirty: () => true, requestClose })
+  await answerCloseRequest(1, steps)
+  expect(log).toEqual(['acknowledge', 'settled', 'acknowledge', 'recovered', 'requested'])
 })
 
 test('edits that cannot be saved keep the window and are told', async () => {

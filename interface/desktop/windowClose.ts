@@ -1,4 +1,4 @@
-import { requestEditorClose } from '@/shared/closeGuard'
+import { hasDirtyEditor, requestEditorClose } from '@/shared/closeGuard'
 import { useUiStore } from '@/shared/ui'
 import { desktopWindow, errorText } from '@/native/bridge'
 
@@ -20,10 +20,19 @@ export async function answerCloseRequest(requestId: number, steps: CloseSteps): 
     // Not ours any more: the native half has begun to ask the user itself.
     if (!(await desktopWindow.acknowledgeClose(requestId))) return false
     await steps.settleWrites()
+    const asks = hasDirtyEditor()
     const confirmed = steps.agreed?.() || (await requestEditorClose('window')) === 'closed'
+    // While that question stood open, the native half may have offered force, and the user kept the window. Whoever
+    // answers the question afterwards wants it closed after all.
+    if (confirmed && asks && !(await desktopWindow.acknowledgeClose(requestId))) {
+      steps.recover?.()
+      await desktopWindow.requestClose()
+      return false
+    }
     if (confirmed) await steps.prepare?.()
-    await desktopWindow.finishClose(requestId, confirmed)
-    return confirmed
+    const isHeard = await desktopWindow.finishClose(requestId, confirmed)
+    if (confirmed && !isHeard) steps.recover?.()
+    return confirmed && isHeard
   } catch (error) {
     steps.recover?.()
     await desktopWindow.finishClose(requestId, false).catch(() => undefined)

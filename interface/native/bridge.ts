@@ -153,7 +153,7 @@ export const desktopWindow = {
   started: () => invoke('desktop_started'),
   requestClose: () => invoke('request_window_close'),
   acknowledgeClose: (requestId: number) => invoke<boolean>('finish_close', { requestId }),
-  finishClose: (requestId: number, confirmed: boolean) => invoke('finish_close', { requestId, confirmed }),
+  finishClose: (requestId: number, confirmed: boolean) => invoke<boolean>('finish_close', { requestId, confirmed }),
   takeIntents: () => invoke<LaunchIntent[]>('take_intents'),
   print: (identity: Identity, paper: 'a4' | 'letter', landscape: boolean) =>
     invoke('print_document', { identity, paper, landscape }),

@@ -5,6 +5,10 @@
 using window_shell::Shell;
 using window_shell::Window;
 
+namespace {
+constexpr guint question_time = 300;  // ms; windows that have nothing to ask are gone by then
+}
+
 void Desktop::request_close(const std::string& window) {
     if (closing || !shell->find(window)) return;
     if (window == "main" && shell->windows().size() > 1) {
@@ -13,6 +17,16 @@ void Desktop::request_close(const std::string& window) {
         for (const auto& open : shell->windows())
             if (open->label() != "main") cards.push_back(open->label());
         for (const auto& card : cards) request_close(card);
+        // One that asks whether to save may lie behind the main window, which would then seem not to close.
+        g_timeout_add(
+            question_time,
+            [](gpointer data) -> gboolean {
+                auto& desktop = *static_cast<Desktop*>(data);
+                for (const auto& open : desktop.shell->windows())
+                    if (open->label() != "main" && desktop.window_close.pending(open->label())) open->present();
+                return G_SOURCE_REMOVE;
+            },
+            this);
         return;
     }
 

@@ -48,3 +48,22 @@ test('a page that hangs may be closed by force after five seconds, or kept', asy
   await app.ended()
   expect(closeRecords()).toEqual([])
 })
+
+test('who kept the window while an editor asked whether to save can answer it, and the window closes', async () => {
+  await app.click('text=Создать колоду / подборку')
+  await app.type('[role=dialog] input', 'Испанский')
+  await app.click('text=Создать колоду')
+  await app.click('text=Сохранить')
+  await app.click('text=Добавить текст')
+  await app.closeWindow()
+  await app.find('text=Сохранить и закрыть')
+  await new Promise((done) => setTimeout(done, 5100))
+  await app.closeWindow()
+  app.answer('Остаться')
+  await app.answered()
+  await app.click('text=Сохранить и закрыть')
+  await app.ended()
+  expect(
+    app.sql('SELECT title FROM local_cards WHERE bundle LIKE \'%"type":"text"%\' AND title=\'Новая карточка\''),
+  ).toHaveLength(1)
+})
