@@ -2,7 +2,7 @@ import { computed, onBeforeUnmount, ref, shallowRef } from 'vue'
 import { newCardBundle } from '@/document/factories'
 import type { CardBundle } from '@/document/types'
 import type { CardDraft, CardSnapshot, EditorGateway } from '@/material/types'
-import { errorText } from '@/shared/errors'
+import { errorCode, errorText } from '@/shared/errors'
 import { useUiStore } from '@/shared/ui'
 import type { OpenQuestion } from './model/assessments'
 import { DraftKeeper } from './model/draftKeeper'
@@ -32,6 +32,8 @@ interface OpenCardHost {
     captureDraft(): Unsaved | undefined
   }> | null
 }
+
+const draftWaits = 'Карточка не сохранена. Войдите в аккаунт снова: черновик откроется вместе с ней.'
 
 /** The card in the window: read from the library or made anew, with a draft of its unsaved work. */
 export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
@@ -81,9 +83,14 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
 
   /** The work of an editor that goes away unasked stays on the device. */
   async function leaveDraft() {
-    const kept = keepDraft(dirty.value ? editor()?.captureDraft() : undefined)
+    const earlier = kept
+    const last = keepDraft(dirty.value ? editor()?.captureDraft() : undefined)
     void drafts.stop()
-    await kept?.catch((failure: unknown) => ui.showToast(errorText(failure, 'Не удалось сохранить черновик.'), 'error'))
+    await last?.catch((failure: unknown) => {
+      // The account has left the device, with the draft that was kept a moment ago.
+      if (earlier && errorCode(failure) === 'local_forbidden') ui.showToast(draftWaits, 'info')
+      else ui.showToast(errorText(failure, 'Не удалось сохранить черновик.'), 'error')
+    })
   }
 
   onBeforeUnmount(() => {

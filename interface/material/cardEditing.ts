@@ -1,5 +1,6 @@
 import { extractCardLinks, referenceKey } from '@/document/references'
 import type { CardAsset, CardBundle } from '@/document/types'
+import { errorCode } from '@/shared/errors'
 import { stableKey } from '@/shared/stableKey'
 import { base64ToBytes, fileToBase64 } from '@/native/fileData'
 import { newEntityId } from '@/native/identifiers'
@@ -54,6 +55,21 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
   const operations = new Map<string, Map<string, string>>()
 
   const draftKey = (id: string, creating: boolean) => stableKey([host.identityKey, creating, id])
+
+  /**
+   * Once the account has left the device its drafts can't change any more. What was refused for that must not be tried
+   * again before every sign-in and closing, which it would prevent for good.
+   */
+  function trackDraft(key: string, change: () => Promise<void>) {
+    return writes.track(key, async () => {
+      try {
+        await change()
+      } catch (failure) {
+        if (errorCode(failure) === 'local_forbidden') writes.forget(key)
+        throw failure
+      }
+    })
+  }
 
   /** The ids given to the new parts of a card, the same for every try of one save. */
   function partIds(operation: string) {
@@ -162,7 +178,7 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
       const id = creating ? bundle.deckId : bundle.id
       const document = storable(bundle)
       const picked = bundle.assets.flatMap(({ id: image, file }) => (file ? [{ image, file }] : []))
-      return writes.track(draftKey(id, creating), async () => {
+      return trackDraft(draftKey(id, creating), async () => {
         const files: Record<string, StoredFile> = {}
         for (const { image, file } of picked) {
           const { name, type, lastModified } = file
@@ -207,8 +223,8 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
 
     // Tracked like a save: an earlier save of the same draft must not bring it back.
     discardDraft: (id, creating) =>
-      writes.track(draftKey(id, creating), async () => {
-        await host.send({ type: 'discard_draft', id, creating })
+      trackDraft(draftKey(id, creating), async () => {
+        await options.send(options.identity, { type: 'discard_draft', id, creating })
       }),
 
     async mayEdit(id) {

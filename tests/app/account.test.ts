@@ -57,6 +57,12 @@ async function makeDeck(title: string) {
   await mutate({ kind: 'card', action: 'create', id: cardId, expectedLocalRevision: 0, bundle })
 }
 
+/** Begins to write in the card editor, until its first draft is kept. */
+async function writeCard() {
+  await app.click('text=Добавить текст')
+  await expect.poll(() => app.sql("SELECT id FROM profile_work WHERE id LIKE 'editor-draft:%'")).toHaveLength(1)
+}
+
 test('a learner signs in with a library, works on without a connection and signs out', async () => {
   await makeDeck('Испанский')
   await signIn(app, 'anna@example.org', 'wrong')
@@ -97,6 +103,9 @@ test('one device ends the session of another, which says so and keeps its librar
   const other = await start()
   await signIn(other)
   await shows('Испанский', other)
+  await app.click('text=Испанский')
+  await app.click('text=Привет')
+  await writeCard()
 
   await menu('Устройства', other)
   await other.until(() => document.querySelectorAll('.device').length === 2)
@@ -114,9 +123,12 @@ test('one device ends the session of another, which says so and keeps its librar
 
   await app.eval(() => window.dispatchEvent(new Event('online')))
   await app.find('.app-shell__notice')
+  await shows('черновик откроется вместе с ней')
   await lacks('Испанский')
   await signIn()
-  await shows('Испанский')
+  await app.click('text=Испанский')
+  await app.click('text=Привет')
+  await app.find('text=Есть несохраненные изменения. Сохранить')
 })
 
 test('name, notifications, password and the account itself are changed on its page', async () => {
@@ -193,11 +205,15 @@ test('a card of the account opens in a window of its own, until the account is l
   let opened: string | undefined
   while (!opened) opened = (await app.windows()).find((handle) => handle !== main)
   await app.use(opened)
-  await app.find('.card-editor-shell')
+  await writeCard()
   await app.use(main)
   await menu('Выйти')
   await app.click('.global-confirm .btn-primary')
   await app.find('text=Войти в аккаунт')
   await app.use(opened)
   await shows('Карточка недоступна в текущем профиле.')
+  // Its draft can't be written any more, and keeps no window open for that.
+  await app.use(main)
+  await app.closeWindow()
+  await app.ended()
 })
