@@ -142,6 +142,15 @@ export class SyncExchange {
     return this.sendPending()
   }
 
+  /**
+   * Looks whether the server still has the images that came from here or were brought here, and sends those again that
+   * it lost: no other device can get them.
+   */
+  async offerImages(): Promise<void> {
+    if (!this.canWrite()) return
+    await this.uploadImages(await this.local<AssetReference[]>({ type: 'sent_assets' }))
+  }
+
   private async drain(): Promise<SyncStatus> {
     let status: SyncStatus = { phase: 'idle' }
     let rebased = false
@@ -302,7 +311,7 @@ export class SyncExchange {
     return receipt
   }
 
-  /** Answers whether all were there. A lost or damaged file holds back only the edits that need it. */
+  /** Answers whether the server has them all. A lost or damaged file holds back only the edits that need it. */
   private async uploadImages(references: AssetReference[], missing?: string[]) {
     let complete = true
     for (const reference of references) {
@@ -314,7 +323,12 @@ export class SyncExchange {
         if (errorCode(error) !== 'local_missing') throw error
       })
       if (base64 === undefined) complete = false
-      else await this.remote({ type: 'upload', reference, base64 })
+      else {
+        await this.remote({ type: 'upload', reference, base64 }).catch((error) => {
+          if (errorCode(error) !== 'asset_invalid') throw error
+          complete = false
+        })
+      }
     }
     return complete
   }

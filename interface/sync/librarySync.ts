@@ -32,6 +32,7 @@ const learningRestMs = 30_000
 /** Other devices go on meanwhile: a window that is merely open looks for their work less often than a returning user. */
 const outdatedAfterMs = { open: 600_000, returned: 60_000 }
 const awaitedEveryMs = 300
+const offerImagesEveryMs = 3_600_000
 
 interface State {
   phase: SyncPhase
@@ -80,6 +81,7 @@ export class LibrarySync implements LibraryWork {
   private readingInventory = false
   private editsTimer?: ReturnType<typeof setTimeout>
   private settledAt = 0
+  private imagesOfferedAt = 0
   private learningTimer?: ReturnType<typeof setTimeout>
   /** Learners who wait for what the server makes of their material. */
   private waiting = 0
@@ -419,10 +421,18 @@ export class LibrarySync implements LibraryWork {
       state.settled = true
       this.settledAt = Date.now()
       state.problem = undefined
+      void this.offerImages()
     } else if (phase === 'error') {
       state.problem = { code: errorCode(failure), stage }
     }
     this.showRunningRequest()
+  }
+
+  /** Beside everything else, for nobody here misses them. */
+  private async offerImages() {
+    if (!this.state.manual && Date.now() - this.imagesOfferedAt < offerImagesEveryMs) return
+    this.imagesOfferedAt = Date.now()
+    await this.exchange.offerImages().catch(() => undefined)
   }
 
   private readonly local: Send = this.traced(

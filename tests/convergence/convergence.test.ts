@@ -89,3 +89,32 @@ test('what was done offline in a deck that was withdrawn meanwhile is sent once 
     rmSync(folder, { recursive: true })
   }
 })
+
+test.for([false, true])(
+  'a device gives the images back that the server lost, canonical: %s',
+  async (canonicalImages) => {
+    const email = `images-${canonicalImages}@example.org`
+    server.do.user!(email, 'secret')
+    server.do.set!({ canonicalImages })
+    const folder = mkdtempSync(join(tmpdir(), 'sorvela-images-'))
+    const [first, second] = (await Promise.all(
+      ['А', 'Б'].map((name) => LocalDevice.create(name, program, join(folder, name), server, email)),
+    )) as [LocalDevice, LocalDevice]
+    const lacking = async () => {
+      expect(await second.synchronise(true)).toMatchObject({ phase: 'settled' })
+      const { items } = await second.command({ type: 'downloads', request: { type: 'list' } })
+      return items.map(({ undeliverable = 0 }: any) => undeliverable)
+    }
+    try {
+      await new Editing(new Chance(1), first).illustratedDeck()
+      expect(await first.synchronise(true)).toMatchObject({ phase: 'settled' })
+      server.do.loseUsedImages!(email)
+      expect(await lacking()).toEqual([1])
+      await first.offerImages()
+      expect(await lacking()).toEqual([0])
+    } finally {
+      for (const device of [first, second]) device.kill()
+      rmSync(folder, { recursive: true })
+    }
+  },
+)

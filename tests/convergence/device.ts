@@ -186,6 +186,11 @@ export class LocalDevice {
     return this.connect().exchange.flushPending()
   }
 
+  /** Sends images again that the server lost. */
+  offerImages() {
+    return this.connect().exchange.offerImages()
+  }
+
   /** One synchronisation, as the user starts it: what was edited, and with `all` also downloads and learning. */
   async synchronise(all: boolean): Promise<Outcome> {
     const { isActive, isOnline, gate, exchange } = this.connect()

@@ -4,6 +4,7 @@
 #include "base/identifier.h"
 #include "library/assets.h"
 #include "library/card_projection.h"
+#include "library/sync/records.h"
 #include "library/visibility.h"
 
 namespace library::sync {
@@ -73,6 +74,23 @@ Result<Json> pending_card_assets(const Workspace& workspace, const std::string& 
                            workspace.scope, reference["assetId"].text(), card, hash));
     }
     return pending_assets(connection, workspace.scope, card);
+}
+
+Result<Json> sent_assets(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(auto images,
+            connection.rows<Json>(
+                "SELECT json_object('assetId',a.id,'bytesHash',a.bytes_hash,'mimeType',a.mime_type,"
+                "'byteCount',a.byte_count) FROM local_assets a WHERE a.scope=?1"
+                " AND NOT EXISTS(SELECT 1 FROM local_sync_pending_assets p"
+                " WHERE p.scope=a.scope AND p.asset_id=a.id)"
+                " AND EXISTS(SELECT 1 FROM local_card_assets r"
+                " JOIN local_cards c ON c.scope=r.scope AND c.id=r.card_id"
+                " WHERE r.scope=a.scope AND r.asset_id=a.id AND " CARD_ACCESSIBLE " AND NOT " CARD_DOWNLOAD_ONLY
+                " AND NOT EXISTS(SELECT 1 FROM local_outbox q WHERE q.scope=c.scope"
+                " AND q.entity_kind='card' AND q.entity_id=c.id AND " UNSETTLED("q.") "))"
+                                                                                      " ORDER BY random() LIMIT 50",
+                scope));
+    return Json(std::move(images));
 }
 
 Result<Json> read_asset(const Workspace& workspace, const Json& reference) {

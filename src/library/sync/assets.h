@@ -22,6 +22,9 @@ namespace library::sync {
 // Looks first for images of the card whose files are missing or damaged.
 [[nodiscard]] Result<Json> pending_card_assets(const Workspace& workspace, const std::string& card);
 
+// Some images of the account's own cards that are here and should be on the server, others each time.
+[[nodiscard]] Result<Json> sent_assets(sql::Connection& connection, std::int64_t scope);
+
 // The bytes as base64, to be uploaded; and those that were downloaded.
 [[nodiscard]] Result<Json> read_asset(const Workspace& workspace, const Json& reference);
 [[nodiscard]] Result<void> write_asset(const Workspace& workspace, const Json& reference, const std::string& base64);

@@ -42,6 +42,7 @@ decode::Result<Command> Command::decode(const Json& value) {
         variant<Command, PendingAssets>("pending_assets"),
         variant<Command>("pending_card_assets",
                          record("struct variant Command::PendingCardAssets", field("id", &PendingCardAssets::id))),
+        variant<Command, SentAssets>("sent_assets"),
         variant<Command>("write_asset",
                          record("struct variant Command::WriteAsset", field("reference", &WriteAsset::reference),
                                 field("base64", &WriteAsset::base64))),

@@ -67,6 +67,7 @@ struct PendingAssets {};
 struct PendingCardAssets {
     std::string id;
 };
+struct SentAssets {};
 struct WriteAsset {
     Json reference;
     std::string base64;
@@ -79,7 +80,7 @@ struct RecordRun {
 struct Command {
     std::variant<State, SnapshotState, ResetSnapshot, RequireSnapshot, StageSnapshot, Conflicts, CardConflicts,
                  SyncDetails, CardConflict, Resolve, Prepare, Ack, Apply, ReadAsset, PendingAssets, PendingCardAssets,
-                 WriteAsset, RecordRun>
+                 SentAssets, WriteAsset, RecordRun>
         request;
 
     static decode::Result<Command> decode(const Json& value);

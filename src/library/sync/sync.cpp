@@ -79,6 +79,7 @@ struct Runner {
     Result<Json> operator()(const PendingCardAssets& request) const {
         return pending_card_assets(workspace, request.id);
     }
+    Result<Json> operator()(const SentAssets&) const { return sent_assets(connection, scope); }
     Result<Json> operator()(const WriteAsset& request) const {
         return null_after(write_asset(workspace, request.reference, request.base64));
     }
