@@ -23,6 +23,9 @@ export const compareRussian = (a: string, b: string) => collator().compare(a, b)
 /** The form in which titles, tags and searches are compared. */
 export const normalizeText = (text: string) => collapseSpaces(text).toLowerCase()
 
+/** Foreign titles may hold signs that turn round whatever is written after them, as in a warning that quotes one. */
+export const withoutTurning = (text: string) => text.replace(/[\u202a-\u202e\u2066-\u2069]/g, '')
+
 export const collapseSpaces = (text: string) => text.trim().replace(/\s+/gu, ' ')
 
 /** "12 345". Written by hand like the forms below: the first screen has counts, and the engine's tables take a while. */

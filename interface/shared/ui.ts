@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia'
 import { nextTick } from 'vue'
+import { withoutTurning } from './text'
 
 export type ToastType = 'success' | 'error' | 'warning' | 'info'
 export interface ToastAction {
@@ -65,7 +66,7 @@ export const useUiStore = defineStore('ui', {
         action && focused instanceof HTMLElement && focused !== document.body
           ? { element: focused, dialog: focused.closest<HTMLElement>('[role="dialog"]') }
           : null
-      this.toastText = text
+      this.toastText = withoutTurning(text)
       this.toastType = type
       this.toastAction = action
       this.toastOpen = true
@@ -94,9 +95,9 @@ export const useUiStore = defineStore('ui', {
     },
     openConfirm(options: ConfirmOptions, resolve: (choice: ConfirmChoice) => void) {
       this.settleConfirm('cancel')
-      this.confirmTitle = options.title ?? 'Подтвердите действие'
-      this.confirmMessage = options.message ?? ''
-      this.confirmWarnings = options.warnings ?? []
+      this.confirmTitle = withoutTurning(options.title ?? 'Подтвердите действие')
+      this.confirmMessage = withoutTurning(options.message ?? '')
+      this.confirmWarnings = (options.warnings ?? []).map(withoutTurning)
       this.confirmOkText = options.okText ?? 'Подтвердить'
       this.confirmCancelText = options.cancelText ?? 'Отмена'
       this.confirmVariant = options.variant ?? 'default'
