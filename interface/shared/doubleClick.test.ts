@@ -1,26 +1,19 @@
-import { expect, it } from 'vitest'
+import { expect, test } from 'vitest'
 import { installDoubleClick } from './doubleClick'
 
-it('presses nothing with the second half of a double click but what is like the first', () => {
+test('a double click sends a form once, and presses any other button twice', () => {
   installDoubleClick()
-  const pressed: string[] = []
-  const button = (name: string, className: string) => {
-    const element = document.body.appendChild(document.createElement('button'))
-    element.className = className
-    element.addEventListener('click', () => pressed.push(name))
-    return element
-  }
-  const click = (element: Element, detail: number) =>
-    ['mousedown', 'click'].forEach((type) => element.dispatchEvent(new MouseEvent(type, { detail, bubbles: true })))
-
-  const deck = button('deck', 'tile')
-  const card = button('card', 'card')
-  click(deck, 1)
-  deck.remove()
-  click(card, 2)
-  expect(pressed).toEqual(['deck'])
-  click(card, 1)
-  card.remove()
-  click(button('next card', 'card'), 2)
-  expect(pressed).toEqual(['deck', 'card', 'next card'])
+  document.body.innerHTML = '<form><button type="submit"></button><button type="button"></button></form>'
+  const presses = [0, 0]
+  document.querySelectorAll('button').forEach((button, place) => {
+    button.addEventListener('click', (event) => {
+      event.preventDefault()
+      presses[place]! += 1
+    })
+    for (const detail of [1, 2, 1])
+      for (const type of ['mousedown', 'click']) {
+        button.dispatchEvent(new MouseEvent(type, { detail, bubbles: true, cancelable: true }))
+      }
+  })
+  expect(presses).toEqual([2, 3])
 })
