@@ -1,5 +1,5 @@
 import { createPinia, setActivePinia } from 'pinia'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { registerCloseGuard, type CloseAnswer } from '@/shared/closeGuard'
 import { useUiStore } from '@/shared/ui'
 import { replaceWindowShell } from '@/native/shell'
@@ -72,13 +72,22 @@ test('an editor that lets the window go after the user had kept it closes it wit
   expect(log).toEqual(['acknowledge', 'settled', 'acknowledge', 'recovered', 'requested'])
 })
 
-test('edits that cannot be saved keep the window and are told', async () => {
-  await answerCloseRequest(1, {
-    ...steps,
-    settleWrites: () => Promise.reject({ code: 'local_no_space', message: 'Нет места на диске.' }),
-  })
-  expect(log).toEqual(['acknowledge', 'recovered', false])
-  expect(useUiStore().toastText).toBe('Нет места на диске.')
+test('edits that cannot be saved keep the window unless their author gives them up', async () => {
+  editor('cancelled')
+  const settleWrites = () => Promise.reject({ code: 'local_no_space', message: 'Нет места на диске.' })
+  const ui = useUiStore()
+  const answer = async (giveUp: boolean) => {
+    log = []
+    const answered = answerCloseRequest(1, { ...steps, settleWrites })
+    await vi.waitFor(() => expect(ui.confirmOpen).toBe(true))
+    expect(ui.confirmMessage).toMatch(/^Нет места на диске\./)
+    ui.resolveConfirm(giveUp)
+    await answered
+    return log
+  }
+  expect(await answer(false)).toEqual(['acknowledge', 'recovered', false])
+  expect(ui.toastText).toBe('Нет места на диске.')
+  expect(await answer(true)).toEqual(['acknowledge', 'acknowledge', 'prepared', true])
 })
 
 test('a close that fails in the native half leaves a working window', async () => {

@@ -14,14 +14,29 @@ export interface CloseSteps {
   failureText?: string
 }
 
+/** On a full or broken disk nothing can be saved for long, and the window must be able to go all the same. */
+function mayLoseUnsaved(error: unknown) {
+  return useUiStore().askConfirm({
+    title: 'Закрыть без сохранения?',
+    message: `${errorText(error)} Если закрыть окно сейчас, несохранённые правки карточки будут потеряны.`,
+    okText: 'Закрыть без сохранения',
+    cancelText: 'Остаться',
+    variant: 'danger',
+  })
+}
+
 /** Answers the native half's question whether this window may close, and then whether it does. */
 export async function answerCloseRequest(requestId: number, steps: CloseSteps): Promise<boolean> {
   try {
     // Not ours any more: the native half has begun to ask the user itself.
     if (!(await desktopWindow.acknowledgeClose(requestId))) return false
-    await steps.settleWrites()
-    const asks = hasDirtyEditor()
-    const confirmed = steps.agreed?.() || (await requestEditorClose('window')) === 'closed'
+    let givenUp = false
+    await steps.settleWrites().catch(async (error: unknown) => {
+      if (!(await mayLoseUnsaved(error))) throw error
+      givenUp = true
+    })
+    const asks = givenUp || hasDirtyEditor()
+    const confirmed = givenUp || steps.agreed?.() || (await requestEditorClose('window')) === 'closed'
     // While that question stood open, the native half may have offered force, and the user kept the window. Whoever
     // answers the question afterwards wants it closed after all.
     if (confirmed && asks && !(await desktopWindow.acknowledgeClose(requestId))) {

@@ -71,14 +71,12 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
     const current = opened.value
     if (!current) return true
     await drafts.stop()
-    try {
-      await current.gateway.discardDraft(current.id, current.creating)
-      dirty.value = false
-      return true
-    } catch (failure) {
-      ui.showToast(errorText(failure, 'Не удалось удалить черновик.'), 'error')
-      return false
-    }
+    // Tried again later: a full disk must not hold anybody in the editor.
+    await current.gateway
+      .discardDraft(current.id, current.creating)
+      .catch((failure: unknown) => ui.showToast(errorText(failure, 'Не удалось удалить черновик.'), 'error'))
+    dirty.value = false
+    return true
   }
 
   /** The work of an editor that goes away unasked stays on the device. */
