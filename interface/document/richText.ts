@@ -139,9 +139,11 @@ function keepAllowedNode(node: Node): void {
     node.parentNode?.removeChild(node)
     return
   }
-  for (const child of [...element.childNodes]) keepAllowedNode(child)
+  const children = [...element.childNodes]
+  // From the outside in: the other way, what lies in hundreds of wrappers would be moved hundreds of times.
   if (!allowedElements.has(element.localName)) unwrap(element)
   else keepAllowedAttributes(element)
+  for (const child of children) keepAllowedNode(child)
 }
 
 function keepAllowedAttributes(element: Element): void {
@@ -258,7 +260,7 @@ function nestedHeading(fragment: DocumentFragment): Element | undefined {
 }
 
 function mergeSpans(fragment: DocumentFragment): void {
-  for (const span of [...fragment.querySelectorAll('span')].reverse()) if (!span.attributes.length) unwrap(span)
+  for (const span of [...fragment.querySelectorAll('span')]) if (!span.attributes.length) unwrap(span)
   for (const span of [...fragment.querySelectorAll('span')]) {
     if (!span.parentNode) continue
     for (let next = span.nextSibling; next && sameSpan(span, next); next = span.nextSibling) {
