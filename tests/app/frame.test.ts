@@ -30,7 +30,7 @@ test('a dialog keeps the keyboard inside and gives it back', async () => {
 test('the help opens at the section about the screen', async () => {
   await app.click('text=Карточки')
   await app.click('text=Помощь')
-  await app.find('text=Помощь по Сорвела')
+  await app.find('text=Помощь по Сорвеле')
   const current = () => document.querySelector('nav [aria-current=true]')?.textContent?.trim()
   expect(await app.until(current)).toContain('Все карточки')
   const block = () => app.eval(() => document.getElementById('help-library.cards')!.getBoundingClientRect().top)

@@ -111,7 +111,7 @@ export function formatDate(iso: string | null | undefined, options: { time?: boo
   } as Intl.DateTimeFormatOptions).format(date)
 }
 
-const unitForms: Forms = ['AI-единица', 'AI-единицы', 'AI-единиц']
+export const unitForms: Forms = ['AI-единица', 'AI-единицы', 'AI-единиц']
 const questionForms: Forms = ['вопрос для повторения', 'вопроса для повторения', 'вопросов для повторения']
 const includedUnits: Record<string, number> = { free: 50, pro: 250, max: 500 }
 const requestsFor: Record<number, number> = { 50: 15, 250: 85, 500: 170 }
