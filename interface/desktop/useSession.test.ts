@@ -66,6 +66,12 @@ test('a lost server leaves the account open, and another device of it starts unc
   expect(followers.disconnected).toHaveBeenCalledOnce()
   expect(followers.apply).toHaveBeenCalledOnce()
 
+  // A full disk is no lost server.
+  void held.check()
+  await answer('session_status', ready('d'))
+  await answer('session_revalidate', Object.assign(new Error(), { code: 'local_no_space' }))
+  expect(held.online.value).toBe(true)
+
   held.accept(ready('other'))
   expect(held.checked.value).toBe(false)
 })

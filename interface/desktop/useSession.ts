@@ -1,7 +1,7 @@
 import { computed, onBeforeUnmount, onMounted, ref, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router'
 import { failIncidentEvent, startIncidentEvent } from '@/incident/trail'
-import { errorText, events, session, subscriptions, type SessionStatus } from '@/native/bridge'
+import { errorCode, errorText, events, session, subscriptions, type SessionStatus } from '@/native/bridge'
 
 export type HeldStatus = SessionStatus | { state: 'unresolved' }
 
@@ -87,11 +87,13 @@ export function useSession(followers: Followers) {
     try {
       const answer = await session.revalidate()
       if (asked === generation) acceptFromServer(answer)
-    } catch {
+    } catch (error) {
       if (asked !== generation) return
-      online.value = false
       checked.value = true
-      followers.disconnected()
+      // No fault of the connection: synchronisation tells of the full disk, and goes on once there is room.
+      online.value = errorCode(error) === 'local_no_space' && status.value.state === 'ready'
+      if (online.value) followers.connected()
+      else followers.disconnected()
       await read()
     }
   }

@@ -53,6 +53,7 @@ std::string_view LocalError::text() const {
     case VaultInvalid: return "Не удалось войти на этом устройстве. Можно продолжить работу без аккаунта.";
     case ProfileChanged: return "Локальный профиль изменился. Проверьте доступ через интернет.";
     case Store: return "Не удалось открыть локальный профиль.";
+    case NoSpace: return "На диске не осталось места. Освободите его и повторите попытку.";
     case LeaseRejected: return "Не удалось подтвердить разрешение на работу без сети.";
     case OfflineExpired: return "Срок работы без сети истёк. Подключитесь к интернету.";
     case ClockUntrusted: return "Проверьте доступ через интернет после изменения времени или перезагрузки.";
@@ -77,7 +78,9 @@ UiError UiError::from(const SessionError& error) {
     };
     return std::visit(
         Overloaded{
-            [&](LocalError local) { return plain("local", local.text()); },
+            [&](LocalError local) {
+                return plain(local == LocalError::NoSpace ? "local_no_space" : "local", local.text());
+            },
             [&](const library::LibraryError& library) {
                 return plain(library.presentation().code, library.presentation().message);
             },

@@ -24,13 +24,14 @@ public:
         VaultInvalid,
         ProfileChanged,
         Store,
+        NoSpace,
         LeaseRejected,
         OfflineExpired,
         ClockUntrusted,
     };
 
     constexpr LocalError(Kind kind) : kind_(kind) {}
-    LocalError(const sql::Error&) : kind_(Store) {}
+    LocalError(const sql::Error& error) : kind_(error.code == SQLITE_FULL ? NoSpace : Store) {}
 
     Kind kind() const { return kind_; }
     std::string_view text() const;
