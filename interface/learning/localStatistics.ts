@@ -142,7 +142,7 @@ export function knownZone(zone: string | null): string | null {
 const calendars = new Map<string, (seconds: number) => string>()
 
 /** Answers the calendar date of a moment in a time zone, as "YYYY-MM-DD". */
-function calendar(timeZone: string | null | undefined) {
+export function calendar(timeZone: string | null | undefined) {
   const zone = timeZone || 'UTC'
   let dateOf = calendars.get(zone)
   if (!dateOf) calendars.set(zone, (dateOf = newCalendar(zone)))

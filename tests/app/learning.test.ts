@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
+import { startServer } from '../server/server.mjs'
 import { App, Key } from './driver'
 import { cardId, deckId, library, makeDeck, mutate } from './material'
 
@@ -126,4 +127,33 @@ test('a route test is answered to its result', async () => {
   expect(await app.text()).not.toContain('Создать маршрут')
   const [status] = app.sql("SELECT json_extract(test,'$.status') FROM local_learning_test_work")
   expect(status).toBe('completed')
+})
+
+test('the statistics count what a learner far from home has just answered', async () => {
+  const server = await startServer()
+  const email = 'boris@example.org'
+  try {
+    // Where the account's day always began before the device's.
+    server.do.user!(email, 'secret', { timezone: 'Pacific/Kiritimati' })
+    app = await App.start({ server, env: { TZ: 'Etc/GMT+12' } })
+    await makeDeck(app, 1)
+    await app.invoke('session_login', { email, password: 'secret' })
+    await app.eval(() => void window.dispatchEvent(new Event('online')))
+    await shown('Библиотека синхронизирована')
+    await openDeck()
+    await app.click('text=Учить')
+    await next()
+    await answerQuiz(true)
+    await app.click('text=Дальше')
+    await app.click('text=На страницу колоды')
+    await app.click('text=Запустить повторение: 1 вопрос')
+    await app.click('text=Показать ответ')
+    await app.click('.is-good')
+    await shown('Повторение завершено')
+    await app.click('[aria-label="Открыть основные разделы"]')
+    await app.click('text=Статистика')
+    await shown('текущая серия: 1 день')
+  } finally {
+    server.close()
+  }
 })
