@@ -27,8 +27,12 @@ export default defineConfig({
     outDir: here('./dist'),
     emptyOutDir: true,
     target: 'safari17',
-    // The content-security policy allows modules by their hash: none may be inlined into a page.
-    modulePreload: { polyfill: false, resolveDependencies: () => [] },
+    // The content-security policy allows modules by their hash: none may be inlined into a page. A page names what its
+    // first module imports, so that all of it is fetched at once.
+    modulePreload: {
+      polyfill: false,
+      resolveDependencies: (_, modules, { hostType }) => (hostType === 'html' ? modules : []),
+    },
     // The interface's fonts live in the style sheet. Those of formulas and of rare alphabets would be most of it.
     assetsInlineLimit: (path) => path.endsWith('.woff2') && !/\/katex\/|-ext-|greek|vietnamese/.test(path),
     cssCodeSplit: true,

@@ -13,6 +13,7 @@ import { useUiStore } from '@/shared/ui'
 import ApplicationRoot from './desktop/ApplicationRoot.vue'
 import { desktopWindow, forgetFirstScreen, incidents, readFirstScreen, subscribeImageDrop } from '@/native/bridge'
 import { installPlaces } from './desktop/places'
+import { prepareAccount } from './desktop/prepareAccount'
 import { createDesktopRouter } from './desktop/router'
 import { installTouchPointers } from './desktop/touchPointers'
 
@@ -29,7 +30,7 @@ const interfaceFont = () => document.fonts.load('14px "Inter Variable"', 'Сор
 
 async function start() {
   const isCardWindow = window.sorvelaSyncCardWindow !== undefined
-  const ready = Promise.all([interfaceFont(), isCardWindow ? undefined : readFirstScreen()])
+  const ready = Promise.all([interfaceFont(), isCardWindow ? undefined : readFirstScreen(prepareAccount)])
   const router = createDesktopRouter()
   const application = createApp(ApplicationRoot)
   application.use(createPinia()).directive('backdrop-click', backdropClick).use(router)

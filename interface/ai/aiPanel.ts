@@ -1,4 +1,4 @@
-import { computed, effectScope, inject, proxyRefs, ref, shallowRef, watch, type InjectionKey } from 'vue'
+import { computed, effectScope, proxyRefs, ref, shallowRef, watch } from 'vue'
 import { useUiStore } from '@/shared/ui'
 import { coverageActions, type AiAction } from './actions'
 import { useAvailability } from './availability'
@@ -43,11 +43,6 @@ export interface AiPanelOptions {
 }
 
 export type AiPanelStore = ReturnType<typeof createAiPanel>
-
-export const aiPanelKey: InjectionKey<AiPanelStore> = Symbol('ai-panel')
-
-/** Only for the library of an account. */
-export const useAiPanel = () => inject(aiPanelKey, undefined)
 
 /** Requests to the assistant, their answers, and what the open screen lets it do. Lives as long as the account's screens. */
 export function createAiPanel(session: AiSession, options: AiPanelOptions = {}) {

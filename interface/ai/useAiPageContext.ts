@@ -1,5 +1,5 @@
 import { onBeforeUnmount, watch } from 'vue'
-import { useAiPanel } from './aiPanel'
+import { useAiPanel } from './useAiPanel'
 import type { AiTarget, DisplayContext, Integration } from './types'
 
 /** What a page without a card editor says of itself. */

@@ -1,5 +1,4 @@
 import { createMemoryHistory, createRouter, type RouteLocation, type RouteRecordRaw } from 'vue-router'
-import LibraryCards from '@/library/LibraryCards.vue'
 import LibraryMaterials from '@/library/LibraryMaterials.vue'
 import ProgramMaterials from '@/program/ProgramMaterials.vue'
 import { useUiStore } from '@/shared/ui'
@@ -67,7 +66,7 @@ const screens: RouteRecordRaw[] = [
   {
     name: 'library.cards',
     path: '/library/cards',
-    component: LibraryCards,
+    component: () => import('@/library/LibraryCards.vue'),
     beforeEnter: (to) => {
       const { deckId, ...query } = to.query
       return typeof deckId === 'string' && deckId ? { name: 'deck', params: { deckId }, query } : true

@@ -23,7 +23,13 @@ const answer = async (command: string, value: unknown) => {
   await flushPromises()
 }
 
-const followers = { apply: vi.fn(), connected: vi.fn(), disconnected: vi.fn(), returned: vi.fn() }
+const followers = {
+  prepare: async () => {},
+  apply: vi.fn(),
+  connected: vi.fn(),
+  disconnected: vi.fn(),
+  returned: vi.fn(),
+}
 let held: Session
 let page: VueWrapper
 beforeEach(async () => {

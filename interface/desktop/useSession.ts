@@ -9,6 +9,8 @@ const statusEveryMs = 2000
 const checkEveryMs = 60_000
 
 interface Followers {
+  /** Awaited before anything is made of an answer. */
+  prepare(status: SessionStatus): Promise<unknown>
   /** Another status, never the same one again. */
   apply(status: SessionStatus): void
   /** After every check: whether the account server accepts this device. */
@@ -70,6 +72,7 @@ export function useSession(followers: Followers) {
     const end = status.value.state === 'unresolved' ? begin() : undefined
     try {
       const answer = await session.status()
+      await followers.prepare(answer)
       if (asked !== generation) return end?.('cancelled')
       end?.('ok')
       accept(answer)
@@ -86,6 +89,7 @@ export function useSession(followers: Followers) {
     const asked = generation
     try {
       const answer = await session.revalidate()
+      await followers.prepare(answer)
       if (asked === generation) acceptFromServer(answer)
     } catch (error) {
       if (asked !== generation) return

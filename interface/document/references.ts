@@ -1,4 +1,5 @@
 import { clonePlain } from './clone'
+import { normalizeReference, referenceKey } from './referenceKey'
 import { parseFragment, referenceMarker, sanitizeRichText, toHtml } from './richText'
 import type {
   CardDocument,
@@ -9,25 +10,6 @@ import type {
   TableCell,
   TextNode,
 } from './types'
-
-export function normalizeReference(reference: unknown): CardReference | undefined {
-  const { kind, cardId, lineId, cardKey } = (reference ?? {}) as Record<string, unknown>
-  const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
-  if (kind === 'direct' && text(cardId)) return { kind, cardId: text(cardId) }
-  if (kind === 'line_card' && text(lineId) && text(cardKey)) {
-    return { kind, lineId: text(lineId).toUpperCase(), cardKey: text(cardKey) }
-  }
-  return undefined
-}
-
-export function referenceKey(reference: CardReference): string {
-  if (reference.kind === 'direct') return `direct:${reference.cardId.trim()}`
-  const cardKey = encodeURIComponent(reference.cardKey.trim()).replace(
-    /[!'()*]/g,
-    (sign) => '%' + sign.charCodeAt(0).toString(16).toUpperCase(),
-  )
-  return `line:${reference.lineId.trim().toUpperCase()}:card:${cardKey}`
-}
 
 /** Every piece of rich text in node order. */
 function* richTexts(document: CardDocument): Generator<TextNode['content'] | TableCell> {

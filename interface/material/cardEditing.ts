@@ -1,4 +1,4 @@
-import { extractCardLinks, referenceKey } from '@/document/references'
+import { referenceKey } from '@/document/referenceKey'
 import type { CardAsset, CardBundle } from '@/document/types'
 import { errorCode } from '@/shared/errors'
 import { stableKey } from '@/shared/stableKey'
@@ -89,6 +89,8 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
   async function snapshot(answer: Raw): Promise<CardSnapshot> {
     const summary = readCard({ ...answer.summary })
     const stored = (await host.thumbnails('card', [summary.id])).get(summary.id)
+    // With the first card: the library itself shows no rich text.
+    const { extractCardLinks } = await import('@/document/references')
     return {
       ...cardView(summary, stored ?? answer.summary.thumbnail ?? null),
       localRevision: answer.localRevision,

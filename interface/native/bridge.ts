@@ -111,12 +111,14 @@ const longestWaitMs = 60
  * Reads what the first screen shows while its font is being decoded: then it is drawn once, complete. A large library
  * isn't waited for: its frame comes first.
  */
-export async function readFirstScreen() {
+export async function readFirstScreen(prepare: (status: SessionStatus) => Promise<unknown>) {
   const status = await askAhead<SessionStatus>('session_status').catch(() => undefined)
-  const identity = status && identityOf(status)
-  if (!identity) return
+  if (!status) return
+  const prepared = prepare(status)
+  const identity = identityOf(status)
+  if (!identity) return void (await prepared)
   const snapshot = askAhead('local_library', { identity, command: { type: 'snapshot' } }).catch(() => undefined)
-  await Promise.race([snapshot, new Promise((done) => setTimeout(done, longestWaitMs))])
+  await Promise.all([prepared, Promise.race([snapshot, new Promise((done) => setTimeout(done, longestWaitMs))])])
 }
 
 /** From now on everything may have changed since. */

@@ -5,7 +5,7 @@ export function stableKey(value: unknown): string {
   if (typeof value === 'object') {
     const members = Object.entries(value)
       .filter(([, member]) => member !== undefined)
-      .sort(([a], [b]) => a.localeCompare(b))
+      .sort(([a], [b]) => (a < b ? -1 : 1))
     return `{${members.map(([key, member]) => `${JSON.stringify(key)}:${stableKey(member)}`).join(',')}}`
   }
   return JSON.stringify(value) ?? 'null'

@@ -21,6 +21,7 @@
 #include "update/environment.h"
 #include "update/installed.h"
 #include "update/registration.h"
+#include "window_shell/sandbox.h"
 
 namespace desktop {
 
@@ -95,6 +96,7 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
     if (launch.kind != instance::Launch::Focus) desktop.intents.add(launch);
 
     if (!gtk_init_check(nullptr, nullptr)) return Problem("Нет доступа к экрану.");
+    window_shell::try_sandbox();
     set_default_icon(desktop.surroundings.assets);
     incident::OPERATION = incident::Operation{"app_start", "prepare"};
     incident::origin(std::nullopt);

@@ -1,6 +1,7 @@
 #include "window_shell/sandbox.h"
 
 #include <cstdlib>
+#include <future>
 
 namespace window_shell {
 
@@ -24,11 +25,15 @@ bool possible() {
     return works;
 }
 
+std::shared_future<bool> trial;
+
 }  // namespace
 
+void try_sandbox() { trial = std::async(std::launch::async, possible).share(); }
+
 void isolate(WebKitWebContext* context) {
-    static const bool works = possible();
-    if (!works) return;
+    if (!trial.valid()) try_sandbox();
+    if (!trial.get()) return;
     webkit_web_context_set_sandbox_enabled(context, true);
     // An installed package holds the web view's own programs.
     if (const char* package = std::getenv("APPDIR")) webkit_web_context_add_path_to_sandbox(context, package, true);
