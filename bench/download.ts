@@ -56,8 +56,11 @@ export default async (): Promise<Figure[]> => {
     const snapshot = `/sync/downloads/${deck}/snapshot`
     while (!server.requests.some(({ path }) => path.endsWith(snapshot))) await sleep(5)
     const begun = performance.now()
+    // Looking at the database holds up the server, which is a part of this process: not before the last question.
+    const verifications = () => server.requests.filter(({ path }) => path.endsWith('/verify')).length
+    while (verifications() < 2) await sleep(5)
     const state = () => app.sql(`SELECT state FROM local_deck_downloads WHERE deck_id='${deck}'`)[0]
-    while (state() !== 'ready') await sleep(50)
+    while (state() !== 'ready') await sleep(20)
     const ms = performance.now() - begun
     const memory = peak(app) - before
     await app.find('text=Библиотека синхронизирована')

@@ -17,6 +17,10 @@ interface ServerPicture {
   contentVersion: number
   image: object
 }
+type Pictures = Map<string, ServerPicture>
+
+/** How many pictures the server is asked for in one request. */
+const askedAtOnce = 10
 
 export interface Completion {
   root: string
@@ -52,21 +56,40 @@ export class DownloadThumbnails {
           stored = []
           continue
         }
-        const pictures = completion.fromServer
-          ? await this.fetch(targets, completion)
-          : new Map<string, ServerPicture>()
-        for (const target of targets) {
+        let next: Promise<Pictures> | undefined
+        for (let done = 0; done < targets.length; done += askedAtOnce) {
           if (!goesOn()) return
-          const picture = pictures.get(keyOf(target))
-          if (completion.fromServer && !target.renderLocally && !picture) throw changed()
-          await this.thumbnails.save(target, shows(picture, target) ? picture.image : undefined, completion)
-          stored.push(keyOf(target))
+          const handful = targets.slice(done, done + askedAtOnce)
+          const pictures = await (next ?? this.fetch(handful, completion))
+          // The next pictures are on their way while these are stored.
+          const following = targets.slice(done + askedAtOnce, done + 2 * askedAtOnce)
+          next = following.length ? this.fetch(following, completion) : undefined
+          next?.catch(() => undefined)
+          if (!(await this.store(handful, pictures, completion, goesOn))) return
+          stored.push(...handful.map(keyOf))
         }
       }
     })
   }
 
-  private async fetch(targets: Target[], { root, program }: Completion) {
+  /** Answers false when nobody wants the rest. */
+  private async store(targets: Target[], pictures: Pictures, completion: Completion, goesOn: () => boolean) {
+    const pictureOf = (target: Target) => pictures.get(keyOf(target))
+    const isLost = (target: Target) => completion.fromServer && !target.renderLocally && !pictureOf(target)
+    if (targets.some(isLost)) throw changed()
+    const isThere = (target: Target) => shows(pictureOf(target), target)
+    const save = (target: Target) => this.thumbnails.save(target, pictureOf(target)!.image, completion)
+    await Promise.all(targets.filter(isThere).map(save))
+    for (const target of targets.filter((target) => !isThere(target))) {
+      if (!goesOn()) return false
+      await this.thumbnails.save(target, undefined, completion)
+    }
+    return goesOn()
+  }
+
+  private async fetch(targets: Target[], { root, program, fromServer }: Completion): Promise<Pictures> {
+    const pictures: Pictures = new Map()
+    if (!fromServer) return pictures
     const byDeck = new Map<string, { kind: string; id: string }[]>()
     for (const { kind, id, downloadRootId, renderLocally } of targets) {
       if (renderLocally) continue
@@ -74,7 +97,6 @@ export class DownloadThumbnails {
       if (!deck) throw changed()
       byDeck.set(deck, [...(byDeck.get(deck) ?? []), { kind, id }])
     }
-    const pictures = new Map<string, ServerPicture>()
     for (const [deck, targets] of byDeck) {
       const answer = await this.remote<ServerPicture[]>(
         program

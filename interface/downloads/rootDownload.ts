@@ -190,15 +190,21 @@ export class RootDownload {
 
   private async stage() {
     const { id } = this.root
+    const fetch = (token: string | undefined, offset: number) => {
+      const page = this.host.remote<Page>({
+        type: this.program ? 'program_snapshot' : 'download_snapshot',
+        ...{ id, token, offset },
+      })
+      page.catch(() => undefined) // told to whoever waits for it
+      return page
+    }
+    let next: Promise<Page> | undefined
     while (!this.staging.complete) {
       const { token, offset } = this.staging
-      const page = await this.host.remote<Page>({
-        type: this.program ? 'program_snapshot' : 'download_snapshot',
-        id,
-        token: token ?? undefined,
-        offset,
-      })
+      const page = await (next ?? fetch(token ?? undefined, offset))
       this.check()
+      // The next page is on its way while this one is stored.
+      next = page.hasMore ? fetch(page.snapshotToken, page.offset) : undefined
       await this.host.local({ type: 'stage', id, after: offset, page })
       this.staging = {
         token: page.snapshotToken,

@@ -189,6 +189,8 @@ public:
     }
 
     std::int64_t changes() const { return sqlite3_changes64(handle_); }
+    // By all statements so far: while it stays the same, so does what was read.
+    std::int64_t total_changes() const { return sqlite3_total_changes64(handle_); }
     bool in_transaction() const { return sqlite3_get_autocommit(handle_) == 0; }
     sqlite3* handle() const { return handle_; }
     Error error(int code) const;

@@ -35,6 +35,17 @@ void record_answer(Desktop& desktop, const session::SyncHttp::Diagnostic& diagno
                                     {"status", ended ? code_or_null(status) : Json()}});
 }
 
+// On a slow connection, one image after another would take most of its time waiting, and hold up all other requests.
+session::Result<Json> read_image(Desktop& desktop, const session::AccountKey& identity, session::SyncHttp request) {
+    const auto hold = desktop.operations.try_share();
+    if (!hold) return std::unexpected(session::SessionError::Unavailable{});
+    TRY_LET(const auto send,
+            device_command(desktop, [&](auto& session) { return session.prepared_sync_http(identity, request); }));
+    auto answer = send();
+    if (answer || !answer.error().has_status(401)) return answer;
+    return device_command(desktop, [&](auto& session) { return session.sync_http(identity, std::move(request)); });
+}
+
 }  // namespace
 
 Answer sync_http(const Caller& caller, const Arguments& arguments) {
@@ -42,6 +53,7 @@ Answer sync_http(const Caller& caller, const Arguments& arguments) {
     TRY_LET(auto request, arguments.read<session::SyncHttp>("request"));
     const auto diagnostic = request.diagnostic();
     auto answer = incident::operation("sync", "request", [&] {
+        if (request.reads_image()) return read_image(caller.desktop, identity, std::move(request));
         return device_command(caller.desktop,
                               [&](auto& session) { return session.sync_http(identity, std::move(request)); });
     });

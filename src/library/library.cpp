@@ -66,7 +66,7 @@ Result<Workspace> Library::workspace(sql::Connection& connection, const Context&
     TRY_LET(const auto scope,
             connection.first_integer("SELECT id FROM local_workspaces WHERE user_id=? AND workspace_id=?",
                                      context.user_id, context.workspace_id));
-    return Workspace{connection, images_, scope.value_or(0), context};
+    return Workspace{connection, images_, scope.value_or(0), context, promised_};
 }
 
 Result<Json> Library::run(sql::Connection& connection, const Context& context, Command command) const {

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 
 #include "base/json.h"
 #include "base/sqlite.h"
 #include "library/command.h"
+#include "library/downloads/capacity.h"
 #include "library/workspace.h"
 
 namespace library {
@@ -28,6 +30,7 @@ private:
     explicit Library(std::filesystem::path images) : images_(std::move(images)) {}
 
     std::filesystem::path images_;
+    std::shared_ptr<downloads::Promised> promised_ = std::make_shared<downloads::Promised>();
 };
 
 }  // namespace library

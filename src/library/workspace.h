@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <string>
 
 #include "base/library_error.h"
@@ -9,6 +10,10 @@
 #include "library/context.h"
 
 namespace library {
+
+namespace downloads {
+class Promised;
+}
 
 // What a function of the library works on, for the time of one command. Each area takes it, or only the parts it needs.
 struct Workspace {
@@ -18,6 +23,7 @@ struct Workspace {
     // as empty.
     std::int64_t scope = 0;
     Context context;
+    std::shared_ptr<downloads::Promised> promised = {};
 };
 
 // The scope of a workspace, whose row is created if there is none. For writers only.

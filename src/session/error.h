@@ -81,6 +81,11 @@ public:
     static SessionError unauthorised() { return Remote{401, {}}; }
 
     const Cause& cause() const { return cause_; }
+    // Whether the server answered so.
+    bool has_status(std::uint16_t status) const {
+        const auto* remote = std::get_if<Remote>(&cause_);
+        return remote && remote->status == status;
+    }
 
 private:
     Cause cause_;

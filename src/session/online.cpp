@@ -20,10 +20,6 @@ namespace session {
 
 namespace {
 
-bool refused(const SessionError& error, std::uint16_t status) {
-    const auto* remote = std::get_if<SessionError::Remote>(&error.cause());
-    return remote && remote->status == status;
-}
 bool says_revoked(const SessionError& error) {
     const auto* remote = std::get_if<SessionError::Remote>(&error.cause());
     return remote && remote->error.code == "device_revoked";
@@ -139,7 +135,7 @@ Result<void> Session::refresh(VaultData& data) {
     const auto answer = transport_.send_at("POST", "/device-sessions", "/refresh", std::nullopt, body);
     if (!answer) {
         const SessionError& error = answer.error();
-        if (refused(error, 401) || refused(error, 409)) {
+        if (error.has_status(401) || error.has_status(409)) {
             TRY(invalidate(data, says_revoked(error) ? Blocked::Revoked : Blocked::Revalidation));
         }
         return std::unexpected(error);
@@ -169,7 +165,7 @@ Result<void> Session::deliver_revocation(VaultData& data, std::optional<std::chr
     // A token that the server refuses is of no use to anybody. Kept, it would hold back all later ones.
     if (answer) {
         TRY(read_nothing(*answer));
-    } else if (!refused(answer.error(), 401)) {
+    } else if (!answer.error().has_status(401)) {
         return std::unexpected(answer.error());
     }
     data.revocations.erase(data.revocations.begin());
@@ -207,7 +203,7 @@ Result<Status> Session::revalidate() {
     return status();
 }
 
-Result<Json> Session::authorized_with(const Send& send) {
+Result<VaultData> Session::open_access() {
     TRY_LET(const bool open, with_local([](LocalSession& local) -> Result<bool> {
                 TRY_LET(const bool open, local.account_open());
                 return open;
@@ -225,13 +221,17 @@ Result<Json> Session::authorized_with(const Send& send) {
         return verified.time;
     });
     if (!access_ || !time || access_->expires_at <= *time) TRY(refresh(data));
+    return std::move(data);
+}
 
+Result<Json> Session::authorized_with(const Send& send) {
+    TRY_LET(VaultData data, open_access());
     auto answer = send_authorized(data, send);
-    if (!answer && refused(answer.error(), 401) && !says_revoked(answer.error())) {
+    if (!answer && answer.error().has_status(401) && !says_revoked(answer.error())) {
         TRY(refresh(data));
         answer = send_authorized(data, send);
     }
-    if (!answer && refused(answer.error(), 401) && says_revoked(answer.error())) {
+    if (!answer && answer.error().has_status(401) && says_revoked(answer.error())) {
         TRY(invalidate(data, Blocked::Revoked));
     }
     return answer;

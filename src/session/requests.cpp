@@ -24,8 +24,13 @@ struct UpdatedProfile {
 }  // namespace
 
 Result<void> Session::check_account(const AccountKey& key) const {
-    TRY_LET(const VaultData data, vault_data());
-    if (!data.active || !data.active->identity.matches_key(key)) return std::unexpected(SessionError::unauthorised());
+    TRY_LET(const auto data, with_local([](LocalSession& local) -> Result<std::optional<VaultData>> {
+                TRY_LET(auto data, local.vault().recent());
+                return data;
+            }));
+    if (!data || !data->active || !data->active->identity.matches_key(key)) {
+        return std::unexpected(SessionError::unauthorised());
+    }
     return {};
 }
 
@@ -33,6 +38,16 @@ Result<Json> Session::sync_http(const AccountKey& key, SyncHttp request) {
     TRY(check_account(key));
     TRY_LET(const ServerRequest parts, std::move(request).parts());
     return authorized_at(parts.method, "/sync", parts.path, parts.body);
+}
+
+Result<std::function<Result<Json>()>> Session::prepared_sync_http(const AccountKey& key, SyncHttp request) {
+    TRY_LET(const VaultData data, open_access());
+    if (!data.active || !data.active->identity.matches_key(key)) return std::unexpected(SessionError::unauthorised());
+    TRY_LET(ServerRequest parts, std::move(request).parts());
+    return [transport = transport_, credentials = transport::Credentials{access_->token, data.key},
+            parts = std::move(parts)] {
+        return transport.send_at(parts.method, "/sync", parts.path, credentials, parts.body);
+    };
 }
 
 Result<Json> Session::ai_request(const AccountKey& key, const ai::AiRequest& request) {

@@ -228,6 +228,9 @@ public:
     // Requests that the interface makes in the name of an account, which must be the one that is signed in. The answers
     // go back as they come (session/requests.cpp).
     [[nodiscard]] Result<Json> sync_http(const AccountKey& key, SyncHttp request);
+    // The same, to be sent once the session is let go: others may use it meanwhile. When the server no longer takes the
+    // access token, the answer is an unauthorised one, and sync_http gets a new token.
+    [[nodiscard]] Result<std::function<Result<Json>()>> prepared_sync_http(const AccountKey& key, SyncHttp request);
     [[nodiscard]] Result<Json> ai_request(const AccountKey& key, const ai::AiRequest& request);
     [[nodiscard]] Result<Json> ai_statistics(const AccountKey& key, const ai::AiStatisticsQuery& query);
     [[nodiscard]] Result<Json> profile_http(const AccountKey& key, const profile::ProfileHttp& request);
@@ -276,6 +279,8 @@ private:
     }
     [[nodiscard]] Result<Status> status() const;
     [[nodiscard]] Result<void> check_account(const AccountKey& key) const;
+    // What the vault holds, with an access token that holds as well.
+    [[nodiscard]] Result<VaultData> open_access();
     [[nodiscard]] Result<Json> refresh_archive_permission(const AccountKey& key, const std::string& deck);
     [[nodiscard]] Result<void> accept(VaultData& data, const Issued& issued, const lease::Clock& requested,
                                       const std::optional<Capabilities>& login);

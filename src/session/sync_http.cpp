@@ -216,6 +216,10 @@ Result<ServerRequest> SyncHttp::parts() && {
         request);
 }
 
+bool SyncHttp::reads_image() const {
+    return std::holds_alternative<Download>(request) || std::holds_alternative<DownloadBytes>(request);
+}
+
 std::optional<SyncHttp::Diagnostic> SyncHttp::diagnostic() const {
     using Line = std::optional<Diagnostic>;
     return std::visit(

@@ -123,6 +123,9 @@ struct SyncHttp {
     // Below "/sync". Refused when an identifier isn't one.
     [[nodiscard]] Result<ServerRequest> parts() &&;
 
+    // Whether it only reads an image. Such requests come by the hundred, and may run beside each other and all others.
+    bool reads_image() const;
+
     // The line this request leaves in the diagnostics log, if it is worth one.
     struct Diagnostic {
         std::string_view label;

@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 #include "base/identifier.h"
 #include "config/context.h"
@@ -138,7 +139,22 @@ CURLcode perform(CURLM* connections, CURL* request, const std::atomic_bool* clos
 }  // namespace
 
 struct Transport::Connections {
-    std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> handle{curl_multi_init(), curl_multi_cleanup};
+    using Line = std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)>;
+
+    Line take() {
+        const std::lock_guard lock(mutex);
+        if (idle.empty()) return {curl_multi_init(), curl_multi_cleanup};
+        Line line = std::move(idle.back());
+        idle.pop_back();
+        return line;
+    }
+    void give_back(Line line) {
+        const std::lock_guard lock(mutex);
+        idle.push_back(std::move(line));
+    }
+
+    std::mutex mutex;
+    std::vector<Line> idle;  // as many as requests were ever under way at once
 };
 
 Server server() { return current_server(); }
@@ -170,9 +186,7 @@ Result<Transport> Transport::create(Server server, const std::atomic_bool* closi
     if (!server.origin.starts_with(scheme) || host.empty() || host.find_first_of("/?#@") != host.npos) {
         return std::unexpected(SessionError::Unavailable{});
     }
-    auto connections = std::make_shared<Connections>();
-    if (!connections->handle) return std::unexpected(SessionError::Unavailable{});
-    return Transport(std::move(server), std::move(connections), closing);
+    return Transport(std::move(server), std::make_shared<Connections>(), closing);
 }
 
 Result<long> Transport::exchange(const Request& request, Answer& answer) const {
@@ -216,7 +230,11 @@ Result<long> Transport::exchange(const Request& request, Answer& answer) const {
     curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, take_header);
     curl_easy_setopt(handle, CURLOPT_HEADERDATA, &answer);
 
-    switch (perform(connections_->handle.get(), handle, closing_)) {
+    auto line = connections_->take();
+    if (!line) return std::unexpected(SessionError::Unavailable{});
+    const CURLcode ended = perform(line.get(), handle, closing_);
+    connections_->give_back(std::move(line));
+    switch (ended) {
     case CURLE_OK: break;
     case CURLE_OPERATION_TIMEDOUT: return std::unexpected(SessionError::Timeout{});
     case CURLE_ABORTED_BY_CALLBACK: return std::unexpected(SessionError::Unavailable{});

@@ -39,7 +39,8 @@ struct Credentials {
     std::string device_key;
 };
 
-// Requests to the account API server, one at a time. Holds no credentials; any thread may own one.
+// Requests to the account API server. Holds no credentials; copies share their connections, and any thread may use
+// them.
 class Transport {
 public:
     // Setting `closing` cuts off the request that is waiting: it ends as Unavailable.

@@ -109,6 +109,20 @@ test('a deck of the catalog is studied without a connection, leaves the device a
   expect([cards(), hasPicture()]).toEqual(['Марс,Венера', true])
 })
 
+test('images come side by side, also when the access token ends meanwhile', async () => {
+  const images = 'GET /sync/assets/*/bytes*'
+  server.faults.push({ match: images, delay: 3000 }, { match: images, answer: { status: 401 } })
+  const title = (number: number) => `Планета ${number}`
+  const cards = [1, 2, 3].map((number) => ({ ...card(number, title(number)), assetRefs: [picture()] }))
+  await server.do.catalogDeck!({ id: deckId, title: 'Планеты', cards })
+  await signIn()
+  const asked = () => server.requests.filter(({ path }) => path.includes('/bytes')).length
+  await expect.poll(asked, { timeout: 10_000 }).toBeGreaterThan(0)
+  await expect.poll(asked, { timeout: 2000 }).toBe(4)
+  await isHere()
+  expect(server.requests.filter(({ path }) => path.endsWith('/refresh')).length).toBeGreaterThan(0)
+})
+
 test('an image that the server lost keeps nothing else from the device, and comes when it is found', async () => {
   const lost = { match: 'GET /sync/assets/*/bytes*', times: 0, answer: { status: 404 } }
   server.faults.push(lost)

@@ -181,6 +181,12 @@ TEST(Thumbnails, DownloadsShowTheirCardsBeforeTheLibraryDoes) {
         must(library::thumbnails::pending(shelf.connection(), shelf.library.images(), shelf.where, ulid("R"))).empty());
     shelf.quota = 0;
     must(shelf.save(Thumbnails::target("B"), Thumbnails::image(), "R"));  // adds nothing to what is there
+
+    shelf.quota = 100;
+    shelf.run("UPDATE local_decks SET cover_card_id=?", ulid("B"));
+    must(shelf.save(Thumbnails::target("B"), Thumbnails::image(png(60)), "R"));
+    EXPECT_EQ(shelf.save(Thumbnails::target("B", "deck", "D"), Thumbnails::image(png(61)), "R").error(),
+              LibraryError(LibraryError::DownloadQuota));
 }
 
 TEST(Thumbnails, TheBuiltInDeckBringsItsImagesToEveryLibrary) {

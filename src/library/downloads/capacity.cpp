@@ -12,17 +12,26 @@ std::uint64_t saturating_sum(std::uint64_t left, std::uint64_t right) {
     return left > most - right ? most : left + right;
 }
 
-// What the rows promise; the files take no more, since some aren't here and others are shared.
-Result<std::uint64_t> most_used(sql::Connection& connection, std::int64_t scope) {
+}  // namespace
+
+Result<std::uint64_t> Promised::bytes(sql::Connection& connection, std::int64_t scope) {
+    if (changes_ == connection.total_changes() && scope_ == scope) return bytes_;
     TRY_LET(const auto promised,
             connection.first_integer(
                 "SELECT CAST((SELECT total(max(0,json_extract(reference,'$.byteCount'))) FROM local_download_assets"
                 " WHERE scope=?1)+(SELECT total(byte_count) FROM local_thumbnails WHERE scope=?1) AS INTEGER)",
                 scope));
-    return static_cast<std::uint64_t>(promised.value_or(0));
+    bytes_ = static_cast<std::uint64_t>(promised.value_or(0));
+    changes_ = connection.total_changes();
+    scope_ = scope;
+    return bytes_;
 }
 
-}  // namespace
+void Promised::add(const sql::Connection& connection, std::int64_t before, std::uint64_t bytes) {
+    if (changes_ != before) return;
+    bytes_ = saturating_sum(bytes_, bytes);
+    changes_ = connection.total_changes();
+}
 
 Result<std::uint64_t> usage(sql::Connection& connection, const std::filesystem::path& images, std::int64_t scope) {
     TRY_LET(const auto hashes, connection.rows<std::string>(
@@ -57,7 +66,9 @@ Result<void> check_capacity(std::uint64_t usage, std::uint64_t need, std::uint64
 Result<void> check_capacity(const Workspace& workspace, std::uint64_t need) {
     // A deck has many images, and looking at all files for each of them would take longer than to write it.
     const std::uint64_t quota = workspace.context.download_quota;
-    TRY_LET(const std::uint64_t promised, most_used(workspace.connection, workspace.scope));
+    Promised unknown;
+    Promised& known = workspace.promised ? *workspace.promised : unknown;
+    TRY_LET(const std::uint64_t promised, known.bytes(workspace.connection, workspace.scope));
     if (saturating_sum(promised, need) <= quota) {
         return check_capacity(promised, need, quota, available_bytes(workspace.images));
     }

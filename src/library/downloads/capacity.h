@@ -15,6 +15,20 @@ namespace library::downloads {
 [[nodiscard]] Result<std::uint64_t> usage(sql::Connection& connection, const std::filesystem::path& images,
                                           std::int64_t scope);
 
+// The most that usage() can be: what the rows promise. The files take no more, since some aren't here and others are
+// shared. A download asks for each of its images, so the sum is kept for as long as the database stays as it is.
+class Promised {
+public:
+    [[nodiscard]] Result<std::uint64_t> bytes(sql::Connection& connection, std::int64_t scope);
+    // All changes since there were `before` of them only stored one small image.
+    void add(const sql::Connection& connection, std::int64_t before, std::uint64_t bytes);
+
+private:
+    std::int64_t scope_ = 0;
+    std::int64_t changes_ = -1;  // the database's when the sum was right; -1: never
+    std::uint64_t bytes_ = 0;
+};
+
 // Free bytes of the file system; none when it does not tell.
 std::optional<std::uint64_t> available_bytes(const std::filesystem::path& directory);
 

@@ -16,8 +16,8 @@ constexpr std::uint64_t max_side = 2048;
 constexpr std::size_t max_bytes = 1'048'576;
 constexpr std::size_t max_base64 = 1'398'104;  // exactly `max_bytes`, encoded
 
-// As many as the server is asked for at once, and enough for some seconds of drawing.
-constexpr std::size_t received_targets = 10;
+// Enough for some seconds. Each search looks at all cards of a download, so it must not be made for every handful.
+constexpr std::size_t received_targets = 500;
 constexpr std::size_t drawn_targets = 100;
 
 // An image as the interface hands it in, checked.
@@ -91,6 +91,8 @@ Result<void> save(const Workspace& workspace, const Save& request) {
     const auto revision = request.target["localRevision"].integer();
     if (!revision) return std::unexpected(LibraryError::Conflict);
 
+    const std::int64_t before = connection.total_changes();
+
     // The card can't change between the check of its revision and the row that records it.
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
     TRY_LET(const bool hidden_too, any_visibility(connection, scope, request.root, card));
@@ -122,6 +124,7 @@ Result<void> save(const Workspace& workspace, const Save& request) {
                        scope, kind, id, card, *revision, image.hash, image.mime_type, image.byte_count, image.width,
                        image.height));
     TRY(transaction.commit());
+    if (workspace.promised) workspace.promised->add(connection, before, image.byte_count);
     if (previous && *previous != image.hash)
         return assets::remove_unreferenced(connection, workspace.images, *previous);
     return {};
