@@ -93,6 +93,7 @@ public:
 private:
     window_shell::WindowSettings window_settings(std::string label, std::string title);
     void page_terminated(WebKitWebProcessTerminationReason reason);
+    void card_page_terminated(const std::string& label, WebKitWebProcessTerminationReason reason);
     void offer_forced_close(const std::string& window);
     void close_card_window(const std::string& window);
     void stay_open(const std::string& window);

@@ -70,6 +70,9 @@ void Desktop::open_card_window(const std::string& card, const std::string& title
     const std::string label = "sync-card-" + card;
     if (Window* window = shell->find(label)) return window->present();
     auto settings = window_settings(label, title);
+    settings.page_terminated = [this, label](WebKitWebProcessTerminationReason reason) {
+        card_page_terminated(label, reason);
+    };
     settings.start_scripts.push_back("window.sorvelaSyncCardWindow = " + selection.dump() + ";");
     shell->open(std::move(settings));
 }
@@ -94,6 +97,25 @@ void Desktop::page_terminated(WebKitWebProcessTerminationReason reason) {
         if (choice != incident::Choice::Continue) return leave();
         handling_termination_ = false;
         if (Window* main = shell->find("main")) main->reload();
+    });
+}
+
+// The window goes on showing the last picture of its page: nothing typed into that is kept.
+void Desktop::card_page_terminated(const std::string& label, WebKitWebProcessTerminationReason reason) {
+    if (closing) return;
+    diagnostics.record("webview_terminated", Json::object(), Json{{"reason", termination_name(reason)}});
+    Shell::post([this, label] {
+        Window* window = shell->find(label);
+        if (!window) return;
+        if (window_close.pending(label)) return close_card_window(label);
+        surroundings.ask(window->widget(),
+                         {"Карточка", "Окно карточки завершилось с ошибкой.",
+                          "Несохранённые изменения остались в черновике. Он откроется вместе с карточкой.", "Закрыть",
+                          "Открыть снова"},
+                         [this, label](bool again) {
+                             if (!again) return close_card_window(label);
+                             if (Window* window = shell->find(label)) window->reload();
+                         });
     });
 }
 

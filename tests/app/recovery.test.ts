@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { startServer } from '../server/server.mjs'
 import { App } from './driver'
+import { cardId, makeDeck } from './material'
 
 let app: App | undefined
 afterEach(async () => {
@@ -91,6 +92,30 @@ test('a page whose process died is loaded again', async () => {
   expect(await lastAsked(1)).toMatchObject({ incident: 'Окно Сорвелы завершилось с ошибкой.' })
   await expect.poll(() => pagesOf(app!.pid!).some((pid) => pid !== page), { timeout: 15_000 }).toBe(true)
   expect(readFileSync(join(app.profile, 'desktop.log'), 'utf8')).toContain('"webview_terminated"')
+})
+
+test('a card window whose page died says so, and opens its card again', async () => {
+  app = await App.start()
+  await makeDeck(app, 1)
+  const { installation_id, context_id } = await app.invoke<Record<string, string>>('session_status')
+  // The small images have a page of their own, which is here once they are drawn.
+  const images = `SELECT kind FROM local_thumbnails WHERE card_id='${cardId(0)}'`
+  await expect.poll(() => app!.sql(images), { timeout: 15_000 }).toHaveLength(1)
+  const before = pagesOf(app.pid!)
+  const [main] = await app.windows()
+  const identity = { installation_id, context_id }
+  await app.invoke('open_sync_card_window', { identity, card: cardId(0), program: null })
+  const opened = () => pagesOf(app!.pid!).find((pid) => !before.includes(pid))
+  await expect.poll(opened, { timeout: 15_000 }).toBeTruthy()
+  const page = opened()!
+  let windows: string[] = []
+  while (windows.length < 2) windows = await app.windows()
+  await app.use(windows.find((handle) => handle !== main)!)
+  await app.until(() => document.body?.innerText.trim())
+  app.answer('Открыть снова')
+  process.kill(page, 'SIGKILL')
+  expect(await lastAsked(1)).toMatchObject({ ask: 'Окно карточки завершилось с ошибкой.' })
+  await expect.poll(() => [undefined, page].includes(opened()), { timeout: 15_000 }).toBe(false)
 })
 
 test('an old profile is copied before its migration, and the copy can be put back', async () => {
