@@ -2,6 +2,7 @@ import { computed, onBeforeUnmount, ref, shallowRef } from 'vue'
 import { useProfile } from '@/profile/profile'
 import type { DeckStudy, DeckView } from '@/material/types'
 import type { ReviewSummary } from '@/learning/reviewAdapter'
+import { hasDirtyEditor } from '@/shared/closeGuard'
 import { errorCode, errorText, isNotFound } from '@/shared/errors'
 
 const REVIEW_HOLDS_MS = 5 * 60_000
@@ -23,6 +24,7 @@ export function useDeck() {
   const structureError = ref('')
   const loading = ref(false)
   let latest = 0
+  let leftTimer: ReturnType<typeof setTimeout> | undefined
 
   // Questions come due while the page is open, some after ten minutes and many overnight.
   let reviewReadAt = 0
@@ -35,6 +37,7 @@ export function useDeck() {
   onBeforeUnmount(() => {
     latest += 1
     clearInterval(timer)
+    clearTimeout(leftTimer)
     window.removeEventListener('focus', refreshReview)
   })
 
@@ -64,6 +67,7 @@ export function useDeck() {
   /** Answers whether the deck is there. */
   async function load(deckRef: string): Promise<boolean> {
     const current = ++latest
+    clearTimeout(leftTimer)
     loading.value = true
     try {
       const view = await library.getDeck(deckRef)
@@ -82,7 +86,14 @@ export function useDeck() {
       return true
     } catch (failure) {
       if (current !== latest) return false
-      if (isNotFound(failure)) deck.value = null
+      if (isNotFound(failure)) {
+        // Another device deleted it while a card is written in here: the page would take the editor along.
+        if (deck.value && hasDirtyEditor()) {
+          leftTimer = setTimeout(() => void load(deckRef), 1000)
+          return false
+        }
+        deck.value = null
+      }
       error.value = failure
       return false
     } finally {

@@ -242,6 +242,14 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
       await host.mutate({ kind: 'card', action: 'delete', id })
     },
 
+    async remainingDeck(id, cardTitle) {
+      if (programId || (await host.index()).source(id)) return id
+      const deck = newEntityId()
+      const title = `${cardTitle.trim().slice(0, 150) || 'Карточка'} (восстановлено)`
+      await host.mutate({ kind: 'deck', action: 'create', deckKind: 'deck', id: deck, lineId: deck, title })
+      return deck
+    },
+
     async commitCard(bundle, { operationId, create, expectedLocalRevision }: CommitOptions) {
       const idOf = partIds(operationId)
       const uploads: Record<string, { assetId: string; base64: string }> = {}

@@ -464,6 +464,8 @@ export interface EditorGateway {
   mayEdit(id: string): Promise<boolean>
   getCard(id: string): Promise<CardSnapshot>
   deleteCard(id: string): Promise<void>
+  /** The deck, or a new one for a card that was being written in when its deck was deleted. */
+  remainingDeck(id: string, cardTitle: string): Promise<string>
   commitCard(bundle: CardBundle, options: CommitOptions): Promise<CardSnapshot>
   searchLinkTargets(query: {
     q?: string

@@ -86,6 +86,15 @@ async function changeCard(app: App, number: number, change: (bundle: Bundle) => 
   })
 }
 
+/** A device does so once the server is reached again. */
+async function lookForChanges(app: App) {
+  const look = () => app.eval(() => void window.dispatchEvent(new Event('online')))
+  server.faults.push({ match: '*', drop: 'before' })
+  await look()
+  await expect.poll(() => server.faults).toEqual([])
+  await look()
+}
+
 test('a deck that another device deleted says so on its open page', async () => {
   const [first, second] = [await startDevice(), await startDevice()]
   await signIn(first)
@@ -96,15 +105,33 @@ test('a deck that another device deleted says so on its open page', async () => 
   await second.find('[aria-label="Действия: Столицы Европы"]')
   await mutate(first, { kind: 'deck', action: 'delete', id: deckId })
   await synchronise(first)
-  // It looks for changes once the server is reached again.
-  const look = () => second.eval(() => void window.dispatchEvent(new Event('online')))
-  server.faults.push({ match: '*', drop: 'before' })
-  await look()
-  await expect.poll(() => server.faults).toEqual([])
-  await look()
+  await lookForChanges(second)
   await second.find('text=Колода удалена или снята с устройства')
   await second.click('text=К материалам')
   await second.find('text=Учебные материалы')
+})
+
+test('a card that is being written while another device deletes its deck can still be saved', async () => {
+  const [first, second] = [await startDevice(), await startDevice()]
+  await signIn(first)
+  await makeDeck(first)
+  await synchronise(first)
+  await signIn(second)
+  await second.click('text=Столицы Европы')
+  await second.click('text=Париж')
+  await second.type('.workspace-title', ' весной')
+  await mutate(first, { kind: 'deck', action: 'delete', id: deckId })
+  await synchronise(first)
+  await lookForChanges(second)
+  const titled = (title: string) => second.sql(`SELECT id FROM local_cards WHERE title='${title}'`)
+  await expect.poll(() => titled('Париж'), { timeout: 15_000 }).toEqual([])
+
+  await second.type('.workspace-title', ' и летом')
+  await second.keys(Key.Control + 's')
+  await second.click('text=Сохранить мою версию')
+  await expect.poll(() => titled('Париж весной и летом')).toHaveLength(1)
+  await second.click('text=К материалам')
+  await second.find('text=Париж весной и летом (восстановлено)')
 })
 
 test('whoever comes back to an open window finds what another device did meanwhile', async () => {

@@ -183,7 +183,8 @@ export class EditorHistory {
       return saved
     } catch (failure) {
       this.saveError = errorText(failure, 'Ошибка сохранения')
-      this.outdated = errorCode(failure) === 'local_conflict'
+      // With its deck gone, a card is missing instead.
+      this.outdated = ['local_conflict', 'local_missing'].includes(errorCode(failure) ?? '')
       return false
     } finally {
       this.isSaving = false

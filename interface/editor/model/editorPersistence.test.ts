@@ -13,7 +13,7 @@ function persistence(bundle: CardBundle) {
   })
   const getCard = vi.fn<(id: string) => Promise<CardSnapshot>>()
   let ids = 0
-  const gateway = { commitCard, getCard, newCardId: () => `new${++ids}` }
+  const gateway = { commitCard, getCard, newCardId: () => `new${++ids}`, remainingDeck: async () => 'other' }
   const options = { gateway, createOnSave: true, localRevision: 0, recoveredDraft: false }
   return { editor: createEditorPersistence(bundle, options), commitCard, getCard }
 }
@@ -49,20 +49,21 @@ it('puts the work on top of a version saved elsewhere, and makes a deleted card 
   const { editor, commitCard, getCard } = persistence(card)
   const saved = await editor.saveCardBundle(card)
   getCard.mockResolvedValueOnce({ localRevision: 7, bundle: { ...saved, assets: [] } } as unknown as CardSnapshot)
-  await editor.catchUp()
+  await editor.catchUp('')
   await editor.saveCardBundle(saved)
   const [over, options] = commitCard.mock.lastCall!
   expect(options).toMatchObject({ create: false, expectedLocalRevision: 7 })
   expect([over.id, over.recallItems[0]!.id, over.assets[0]!.source]).toEqual([card.id, 'question', 'local'])
 
   getCard.mockRejectedValueOnce(new Error('gone', { cause: { code: 'local_missing' } }))
-  await editor.catchUp()
+  await editor.catchUp('')
   const anew = await editor.saveCardBundle(saved)
   expect(commitCard.mock.lastCall![1]).toMatchObject({ create: true, expectedLocalRevision: 0 })
   const renewed = [anew.id, anew.recallItems[0]!.id]
   expect(renewed).toEqual(['new1', 'new2'])
   const undone = await editor.saveCardBundle(saved)
   expect([undone.id, undone.recallItems[0]!.id]).toEqual(renewed)
+  expect([anew.deckId, undone.deckId]).toEqual(['other', 'other'])
 })
 
 it('saves on top of its own last save that came back from the server, but not of other work', async () => {

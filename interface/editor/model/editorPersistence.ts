@@ -7,7 +7,7 @@ import { stableKey } from '@/shared/stableKey'
 import type { CardAsset, CardBundle } from '@/document/types'
 
 export interface EditorPersistenceOptions {
-  gateway: Pick<EditorGateway, 'commitCard' | 'getCard' | 'newCardId'>
+  gateway: Pick<EditorGateway, 'commitCard' | 'getCard' | 'newCardId' | 'remainingDeck'>
   /** This editor was opened to create the card. */
   createOnSave: boolean
   localRevision: number
@@ -29,6 +29,8 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
   let known = opened
   /** Set once the card was deleted elsewhere while it was written in. */
   let renewed: ((id: string) => string) | null = null
+  /** Where the card is saved, once its deck was deleted as well. */
+  let deckId = opened.deckId
 
   /** Undo can bring back an image that a save in between has dropped from the library: it is then sent again. */
   function sendable(asset: CardAsset): CardAsset {
@@ -92,6 +94,7 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
       const own = renewed ? withIds(bundle, (id) => renewed!(nameOf(id))) : bundle
       const copy: CardBundle = {
         ...own,
+        deckId,
         documentHash: localDocumentHash(bundle),
         contentVersion: bundle.contentVersion + 1,
         assets: bundle.assets.map(sendable),
@@ -113,9 +116,9 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
     follow,
     /**
      * The card was saved elsewhere since it was opened, and its save is refused. Puts the next one on top of the newer
-     * version; a card that was deleted comes back as a new one.
+     * version; a card that was deleted comes back as a new one, and so does its deck.
      */
-    async catchUp() {
+    async catchUp(title: string) {
       const newer = await gateway.getCard(renewed?.(opened.id) ?? opened.id).catch((failure) => {
         if (errorCode(failure) === 'local_missing') return null
         throw failure
@@ -123,6 +126,7 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
       localRevision = newer?.localRevision ?? 0
       storedImages = new Set(newer?.bundle.assets.map((asset) => asset.id))
       if (newer) return
+      deckId = await gateway.remainingDeck(deckId, title)
       createOnSave = true
       renewed = renewIds(() => gateway.newCardId())
     },
