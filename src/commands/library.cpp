@@ -54,8 +54,11 @@ Answer local_library(const Caller& caller, const Arguments& arguments) {
         return local_command(desktop, [&](auto& local) { return local.profile_library(identity, std::move(command)); });
     });
     if (!answer) {
-        if (sql::damage_found()) desktop.tell_damage();
         const auto error = session::UiError::from(answer.error());
+        if (sql::damage_found())
+            desktop.tell_damage();
+        else if (error.code == "local_storage")
+            desktop.look_for_damage();
         if (diagnostic)
             desktop.diagnostics.record(diagnostic->label, diagnostic->details,
                                        Json{{"code", diagnostics::code(error.code).value_or("unknown_error")}});

@@ -67,6 +67,8 @@ public:
     void request_close(const std::string& window);
     // The database turned out damaged. Says so once, and offers the latest copy, or tells how to save what is left.
     void tell_damage();
+    // For a failure that nothing explains: looks once, on a worker, whether the database is damaged.
+    void look_for_damage();
     void watch_sleep();
 
     // Any thread.
@@ -102,4 +104,5 @@ private:
     bool closing_cards_ = false;  // the main window waits for them
     std::atomic_bool handling_termination_ = false;
     bool damage_told_ = false;
+    std::atomic_bool damage_looked_for_ = false;
 };

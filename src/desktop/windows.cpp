@@ -5,6 +5,7 @@
 #include "desktop/desktop.h"
 #include "desktop/opening.h"
 #include "incident/origin.h"
+#include "recovery/recovery.h"
 
 using window_shell::Shell;
 using window_shell::Window;
@@ -138,6 +139,13 @@ void Desktop::tell_damage() {
         if (choice == incident::Choice::Continue) return;
         restore = choice == incident::Choice::Restore;
         request_close("main");
+    });
+}
+
+void Desktop::look_for_damage() {
+    if (damage_looked_for_.exchange(true)) return;
+    Shell::work([this] {
+        if (recovery::database_damaged(data_directory)) tell_damage();
     });
 }
 

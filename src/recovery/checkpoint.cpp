@@ -171,6 +171,20 @@ bool database_missing(const fs::path& data) {
     return filled(data / "assets-v1") || has_checkpoint(data);
 }
 
+bool database_damaged(const fs::path& data) {
+    auto connection = sql::Connection::open(data / "session.sqlite3", SQLITE_OPEN_READONLY);
+    if (!connection) return false;
+    const auto findings = connection->rows<std::string>("PRAGMA quick_check");
+    if (!findings) {
+        // SQLITE_ERROR: the check itself fails on a text that an index computes with.
+        const int code = findings.error().code;
+        return code == SQLITE_ERROR || code == SQLITE_CORRUPT || code == SQLITE_NOTADB || code == SQLITE_IOERR;
+    }
+    return std::any_of(findings->begin(), findings->end(), [](const std::string& finding) {
+        return finding != "ok" && finding.find("FTS5") == std::string::npos;
+    });
+}
+
 bool database_newer(const fs::path& data) {
     const auto schema = stored_schema(data / "session.sqlite3");
     return schema && *schema > store::migrations().size();

@@ -46,6 +46,9 @@ struct Manifest {
 // The database is gone, emptied or without any table while images or copies of the profile are there. Taken for a new
 // profile, it would show an empty library and cost the learner everything else.
 bool database_missing(const std::filesystem::path& data);
+// Whether anything in the database is damaged, texts in sound pages included. Reads all of it, beside the profile's own
+// connection. The search index doesn't count.
+bool database_damaged(const std::filesystem::path& data);
 // A newer version of the program has changed the database.
 bool database_newer(const std::filesystem::path& data);
 

@@ -1,4 +1,14 @@
-import { closeSync, existsSync, mkdirSync, openSync, readdirSync, readFileSync, renameSync, writeSync } from 'node:fs'
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { startServer } from '../server/server.mjs'
@@ -185,6 +195,22 @@ test('without a copy, a damaged database is named, and how to save what is left'
   app.answer('close')
   expect(await app.second()).toMatchObject({ status: 1 })
   expect((await lastAsked(2)).incident).toMatch(/session.sqlite3 повреждён.*Ничего не удалено/s)
+})
+
+test('a card whose text was damaged within a sound page is no unexplained failure', async () => {
+  app = await App.start()
+  await makeDeck(app, 1)
+  await app.kill()
+  app.sql('PRAGMA wal_checkpoint(TRUNCATE)')
+  const file = join(app.profile, 'session.sqlite3')
+  const bytes = readFileSync(file, 'latin1')
+  expect(bytes).toContain('"schemaVersion":2')
+  writeFileSync(file, bytes.replaceAll('"schemaVersion":2', '"schemaVersion" 2'), 'latin1')
+  app.answer('continue')
+  await app.restart()
+  await app.click('text=Столицы Европы')
+  await app.click('text=Париж')
+  expect((await lastAsked(1)).incident).toContain('повреждён')
 })
 
 test('a page of the database that turns out damaged offers the copy', async () => {
