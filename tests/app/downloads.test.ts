@@ -88,12 +88,17 @@ test('a deck of the catalog is studied without a connection, leaves the device a
   expect(hasPicture()).toBe(true)
   await app.find('text=Библиотека синхронизирована')
 
+  // The connection ends in the middle of an update.
+  await changeDeck('Сатурн')
+  server.faults.push({ match: 'POST /sync/downloads/*/thumbnails', times: 0, drop: 'before' })
+  await synchronise()
+  await expect.poll(cards).toBe('Сатурн,Венера')
   await disconnect()
   await app.restart()
   await app.click('text=Планеты')
-  await app.find('[aria-label="Миниатюра карточки «Марс»"] img')
+  await app.find('[aria-label="Миниатюра карточки «Сатурн»"] img')
   await app.click('text=Учить')
-  await app.find('text=Марс — планета')
+  await app.find('text=Сатурн — планета')
   await app.click('text=выйти из режима обучения')
   await app.click('text=Выйти')
   server.faults.length = 0
@@ -106,7 +111,7 @@ test('a deck of the catalog is studied without a connection, leaves the device a
   expect([cards(), hasPicture()]).toEqual(['', false])
   await choose('Скачать на устройство')
   await isHere()
-  expect([cards(), hasPicture()]).toEqual(['Марс,Венера', true])
+  expect([cards(), hasPicture()]).toEqual(['Сатурн,Венера', true])
 })
 
 test('images come side by side, also when the access token ends meanwhile', async () => {

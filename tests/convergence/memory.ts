@@ -108,7 +108,11 @@ interface Learned {
   of: string
   /** With them it goes. */
   material: string[]
+  /** What stays the same when it is sent as a part of another run. */
+  mark?: string
 }
+
+const opened = ({ routeItemId, openedAt }: any) => `${routeItemId} ${openedAt}`
 
 export class Memory implements Witness {
   private time = 0
@@ -117,10 +121,12 @@ export class Memory implements Witness {
   private readonly removed = new Set<string>()
   private readonly learned = new Map<string, Learned>()
   private readonly abandoned = new Set<string>()
+  private readonly sentAsWhole = new Set<string>()
   private readonly refused = new Map<string, string>()
 
   stored({ type, basis, change, query }: any) {
-    const learn = (id: string, of: string, material: string[]) => this.learned.set(id, { id, of, material })
+    const learn = (id: string, of: string, material: string[], mark?: string) =>
+      this.learned.set(id, { id, of, material, mark })
     if (type === 'commit') {
       const id = `${basis.deviceId} ${basis.deviceSequence}`
       learn(id, id, [basis.item.cardId, basis.item.sourceDeckId, query.deckId])
@@ -130,9 +136,9 @@ export class Memory implements Witness {
       // Not kept yet: a run or test ends, unsent as it may be, when one of its cards is deleted.
       const cards = [...items.map(({ cardId }: any) => cardId), ...attempts.map((each: any) => each.definition.card.id)]
       const material = [change.payload.deckId, change.payload.routeId, ...cards]
-      for (const item of items) if (item.openedAt) learn(item.id, change.id, material)
+      for (const item of items) if (item.openedAt) learn(item.id, change.id, material, opened(item))
       for (const { id, confirmation } of [...attempts, ...items.flatMap((item: any) => item.attempts)]) {
-        if (confirmation) learn(id, change.id, material)
+        if (confirmation) learn(id, change.id, material, confirmation.id)
       }
     }
   }
@@ -142,7 +148,14 @@ export class Memory implements Witness {
     this.abandoned.add(id)
   }
 
-  answered({ id, kind, payload }: any, { status, code }: any) {
+  answered({ id, kind, action, payload }: any, { status, code }: any) {
+    if (action === 'import' && status === 'applied') {
+      const { items = [], attempts = [] } = payload
+      for (const item of items) this.sentAsWhole.add(opened(item))
+      for (const { confirmation } of [...attempts, ...items.flatMap((item: any) => item.attempts)]) {
+        if (confirmation) this.sentAsWhole.add(confirmation.id)
+      }
+    }
     if (status !== 'rejected' && status !== 'conflict') return
     this.refused.set(kind === 'review_event' ? `${payload.deviceId} ${payload.deviceSequence}` : id, code)
   }
@@ -152,8 +165,9 @@ export class Memory implements Witness {
     const twice = kept.filter((id, at) => kept.indexOf(id) !== at).map((id) => `${id} counts twice`)
     const known = new Set(kept)
     const lost = [...this.learned.values()].filter(
-      ({ id, of, material }) =>
+      ({ id, of, material, mark }) =>
         !known.has(id) &&
+        !this.sentAsWhole.has(mark ?? '') &&
         !this.abandoned.has(of) &&
         !overtaken.has(this.refused.get(of) ?? '') &&
         material.every((each) => there.has(each)),

@@ -14,7 +14,7 @@ namespace library::learning {
 // Ready: the deck's own download is complete, so the server's learning records can be imported for it.
 extern const std::string ready_decks;
 // Learning: what may be studied now. Access that was withdrawn takes a deck out at once, whatever is stored about it;
-// a download being refreshed does not, as long as the deck also belongs to the learner's own library.
+// a download being refreshed does not, when it was complete before or the deck is the learner's own.
 extern const std::string learning_decks;
 
 // A learning record as the server sends it. Review records are accepted only beside the versions they were made with.

@@ -135,10 +135,23 @@ Result<bool> take_newer_card(sql::Transaction& transaction, std::int64_t scope, 
     return true;
 }
 
+// A deck that was deleted took its routes along; one that was only withdrawn still has them, and may come back.
+Result<bool> withdrawn(sql::Connection& connection, std::int64_t scope, const Json& item) {
+    const std::string_view action = item["server"]["action"].text();
+    if (action != "deleted") return action == "blocked";
+    TRY_LET(const auto route, connection.first_integer("SELECT 1 FROM local_server_shadows"
+                                                       " WHERE scope=? AND entity_kind='route'"
+                                                       " AND json_extract(canonical_json,'$.deckId')=?"
+                                                       " AND json_extract(canonical_json,'$.action')='upsert' LIMIT 1",
+                                                       scope, item["id"].text()));
+    return route.has_value();
+}
+
 // A card that can be opened is merged, or left to the user. One that was deleted on either side, or with its deck,
 // can't be: it would stay in conflict for ever, and hold up whatever names it. A deck that was only withdrawn may come
 // back, though it counts as deleted until then.
 Result<bool> left_to_the_user(sql::Connection& connection, std::int64_t scope, const Json& item) {
+    if (item["kind"].text() == "deck") return withdrawn(connection, scope, item);
     if (item["kind"].text() != "card" || item["server"]["action"].text() == "deleted") return false;
     TRY_LET(const auto here,
             connection.first_integer(

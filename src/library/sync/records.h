@@ -17,11 +17,13 @@
 #define UNSETTLED(row)                                                                                                 \
     "(" row "sync_retired=0 AND coalesce(json_extract(" row "sync_receipt,'$.status'),'')!='applied')"
 
-// Over `local_outbox o`: work on a deck that the server withdrew as deleted. It is sent when the deck comes back;
-// until then nobody can do anything about it.
+// Over `local_outbox o`: work on a deck that the server withdrew, as deleted or while it is in conflict. It goes on
+// when the deck comes back; until then nobody can do anything about it.
 #define AWAITS_DECK                                                                                                    \
-    "(o.sync_receipt IS NULL AND EXISTS(SELECT 1 FROM local_sync_access WHERE decision='deleted')"                     \
-    " AND EXISTS(SELECT 1 FROM local_sync_access a WHERE a.scope=o.scope AND a.decision='deleted'"                     \
+    "(EXISTS(SELECT 1 FROM local_sync_access)"                                                                         \
+    " AND (o.sync_receipt IS NULL OR json_extract(o.sync_receipt,'$.status')='conflict')"                              \
+    " AND EXISTS(SELECT 1 FROM local_sync_access a WHERE a.scope=o.scope"                                              \
+    " AND (a.decision='deleted' OR o.sync_receipt IS NOT NULL)"                                                        \
     " AND a.deck_id=CASE o.entity_kind WHEN 'deck' THEN o.entity_id ELSE"                                              \
     " coalesce(json_extract(o.payload,'$.sourceDeckId'),json_extract(o.payload,'$.deckId'),"                           \
     "json_extract(o.payload,'$.bundle.deckId')) END))"

@@ -138,9 +138,10 @@ Result<Json> state(sql::Connection& connection, std::int64_t scope) {
                 scope));
     }
     TRY_LET(const auto withdrawn,
-            connection.first_integer("SELECT count(*) FROM local_outbox o WHERE scope=? AND sync_retired=0"
-                                     " AND last_sync_problem='access_blocked' AND " AWAITS_DECK,
-                                     scope));
+            connection.first_integer(
+                "SELECT count(*) FROM local_outbox o WHERE scope=? AND sync_retired=0"
+                " AND (last_sync_problem='access_blocked' OR sync_receipt IS NOT NULL) AND " AWAITS_DECK,
+                scope));
     TRY_LET(const auto failures,
             connection.first_integer("SELECT count(*) FROM local_outbox o WHERE o.scope=?1"
                                      " AND json_extract(o.sync_receipt,'$.status') IN ('rejected','conflict')"
