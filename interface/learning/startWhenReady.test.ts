@@ -21,7 +21,10 @@ function deck({ awaited = ['edits', null] as AwaitedLearning[], online = true, b
     work: { awaitedLearning: async () => awaited[0], bringLearning },
   } as unknown as Profile
   const begin = (canBeOlder = false) =>
-    startWhenReady(profile, { deck: 'D', start, canBeOlder, say: (text) => said.push(text) })
+    startWhenReady(profile, {
+      ...{ deck: 'D', start, canBeOlder, say: (text: string) => said.push(text) },
+      tellOlder: () => said.push('older'),
+    })
   return { begin, start, said, bringLearning }
 }
 
@@ -50,5 +53,6 @@ test('cards that can be studied as they were are not waited for without end', as
   const begun = slow.begin(true)
   await vi.advanceTimersByTimeAsync(15_000)
   expect(await begun).toBe('started')
+  expect(slow.said.at(-1)).toBe('older')
   vi.useRealTimers()
 })

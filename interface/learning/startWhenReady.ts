@@ -16,6 +16,8 @@ interface Start<Started> {
   start: () => Promise<Started>
   /** It can begin with the material as it was before the last edits. */
   canBeOlder?: boolean
+  /** Hears that it began without the last edits. */
+  tellOlder?: () => void
   /** Hears why it takes longer. */
   say: (text: string) => void
 }
@@ -26,7 +28,7 @@ interface Start<Started> {
  */
 export async function startWhenReady<Started>(
   { account, work }: Pick<Profile, 'account' | 'work'>,
-  { deck, start, canBeOlder = false, say }: Start<Started>,
+  { deck, start, canBeOlder = false, tellOlder, say }: Start<Started>,
 ): Promise<Started> {
   const awaited = await work?.awaitedLearning(deck).catch(() => null)
   if (!work || !awaited) return start()
@@ -45,7 +47,9 @@ export async function startWhenReady<Started>(
     await (enough ? Promise.race([isHere, new Promise((done) => setTimeout(done, studyWaitMs))]) : isHere)
   }
   try {
-    return await start()
+    const started = await start()
+    if (awaited === 'edits' && (await work.awaitedLearning(deck))) tellOlder?.()
+    return started
   } catch (failure) {
     if (failure instanceof LearningRouteUpdated || !account?.online || !(await work.awaitedLearning(deck)))
       throw failure

@@ -97,6 +97,7 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
             return resumes ? study.sessions.getSession(route) : study.sessions.startRoute(route)
           },
           canBeOlder: true,
+          tellOlder: () => isHere() && toast('Последние правки войдут в обучение после синхронизации', 'info'),
           say: (text) => isHere() && (waiting.value = text),
         })
         if (next && isHere()) show(next)

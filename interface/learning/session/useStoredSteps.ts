@@ -8,6 +8,7 @@ import { useSlow } from './useSlow'
 const closing: Record<string, string> = {
   local_forbidden: 'Учебные данные недоступны',
   learning_changes_pending: 'Учебные данные недоступны',
+  local_missing: 'Учебные данные недоступны',
   program_step_over: 'Программа изменилась',
 }
 

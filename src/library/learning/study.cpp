@@ -33,7 +33,16 @@ Result<RouteDefinition> study_definition(sql::Connection& connection, std::int64
         "AND id=?2 AND deck_id IN (" +
         learning_decks + ")";
     TRY_LET(auto record, connection.row<std::string, Json>(statement, scope, route));
-    if (!record) return std::unexpected(LibraryError::StudyDownload);
+    if (!record) {
+        // Another device may have deleted the deck while it was studied here: no connection brings that back.
+        TRY_LET(const auto gone, connection.first_integer(
+                                     "SELECT 1 FROM local_server_shadows s WHERE s.scope=? AND s.entity_kind='route'"
+                                     " AND s.entity_id=? AND (json_extract(s.canonical_json,'$.action')='deleted'"
+                                     " OR EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=s.scope"
+                                     " AND a.deck_id=json_extract(s.canonical_json,'$.deckId')))",
+                                     scope, route));
+        return std::unexpected(gone ? LibraryError::Missing : LibraryError::StudyDownload);
+    }
     auto& [deck, entry] = *record;
     return RouteDefinition{std::move(deck), entry["data"]["study"]};
 }
