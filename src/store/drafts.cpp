@@ -16,8 +16,8 @@ library::Result<Json> stored_draft(sql::Connection& connection, const std::strin
             connection.first_text("SELECT document FROM profile_work WHERE user_id=? AND workspace_id=? AND id=?", user,
                                   workspace, key));
     if (!document) return Json();
-    TRY_LET(Json draft, Json::parse(*document));
-    return draft;
+    // A damaged one must neither keep its card from being opened nor hold up synchronisation.
+    return Json::parse(*document).value_or(Json());
 }
 
 library::Result<void> write_draft(sql::Connection& connection, const std::string& user, const std::string& workspace,

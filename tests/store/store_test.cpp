@@ -211,6 +211,9 @@ TEST(Store, KeepsOneDraftForEachCardAndEachDeck) {
     EXPECT_TRUE(test::must(store::read_draft(connection, "u", "w", id, false)).is_null());
     EXPECT_EQ(test::must(store::read_draft(connection, "u", "w", id, true)), creation);
 
+    test::must(connection.run("UPDATE profile_work SET document='{\"bundle'"));
+    EXPECT_TRUE(test::must(store::read_draft(connection, "u", "w", id, true)).is_null());
+
     const auto invalid = library::LibraryError::invalid("Некорректный черновик карточки.");
     EXPECT_EQ(store::save_draft(connection, "u", "w", id, true, edit).error(), invalid);
     EXPECT_EQ(store::save_draft(connection, "u", "w", id, false, Json{{"bundle", {{"id", id}}}, {"localRevision", -1}})
