@@ -86,39 +86,33 @@ function identityOf(status: SessionStatus): Identity | undefined {
 }
 
 /** Answers to what the first screen is about to ask, by question. */
-const askedAhead = new Map<string, Promise<unknown>>()
+let askedAhead = new Map<string, Promise<unknown>>()
+const question = (command: string, args?: Record<string, unknown>) => JSON.stringify([command, args])
 
 function invoke<T = void>(command: string, args?: Record<string, unknown>) {
   if (askedAhead.size) {
-    const question = JSON.stringify([command, args])
-    const answer = askedAhead.get(question)
-    askedAhead.delete(question)
+    const asked = question(command, args)
+    const answer = askedAhead.get(asked)
+    askedAhead.delete(asked)
     if (answer) return answer as Promise<T>
   }
   return windowShell().invoke(command, args) as Promise<T>
 }
 
-function askAhead<T>(command: string, args?: Record<string, unknown>) {
-  const answer = windowShell().invoke(command, args) as Promise<T>
-  answer.catch(() => undefined) // whoever asks for it hears of the failure
-  askedAhead.set(JSON.stringify([command, args]), answer)
-  return answer
-}
-
 const longestWaitMs = 60
 
 /**
- * Reads what the first screen shows while its font is being decoded: then it is drawn once, complete. A large library
- * isn't waited for: its frame comes first.
+ * Waits for what the first screen shows, which the window asked for before it loaded the interface: then it is drawn once,
+ * complete. A large library isn't waited for: its frame comes first.
  */
 export async function readFirstScreen(prepare: (status: SessionStatus) => Promise<unknown>) {
-  const status = await askAhead<SessionStatus>('session_status').catch(() => undefined)
+  askedAhead = window.sorvelaAskedAhead ?? askedAhead
+  const answerTo = (...asked: Parameters<typeof question>) => askedAhead.get(question(...asked))?.catch(() => undefined)
+  const status = (await answerTo('session_status')) as SessionStatus | undefined
   if (!status) return
-  const prepared = prepare(status)
   const identity = identityOf(status)
-  if (!identity) return void (await prepared)
-  const snapshot = askAhead('local_library', { identity, command: { type: 'snapshot' } }).catch(() => undefined)
-  await Promise.all([prepared, Promise.race([snapshot, new Promise((done) => setTimeout(done, longestWaitMs))])])
+  const library = identity && answerTo('local_library', { identity, command: { type: 'snapshot' } })
+  await Promise.all([prepare(status), Promise.race([library, new Promise((done) => setTimeout(done, longestWaitMs))])])
 }
 
 /** From now on everything may have changed since. */

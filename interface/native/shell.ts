@@ -20,6 +20,8 @@ declare global {
   interface Window {
     sorvela?: WindowShell
     sorvelaIncidentOrigin?: Record<string, unknown>
+    /** Answers to the first screen's questions, by question (see `first_questions` in src/desktop/windows.cpp). */
+    sorvelaAskedAhead?: Map<string, Promise<unknown>>
     sorvelaSyncCardWindow?: CardWindowSelection
   }
 }

@@ -36,6 +36,23 @@ bool can_draw() {
     return display && display(nullptr);
 }
 
+// Asks what the first screen shows while the page still loads the interface, which takes the answers by their questions
+// (see bridge.ts). The identity is the one that bridge.ts makes of a status.
+constexpr const char* first_questions = R"js({
+  const asked = window.sorvelaAskedAhead = new Map()
+  const ask = (command, args) => {
+    const answer = window.sorvela.invoke(command, args)
+    answer.catch(() => {})  // whoever takes it hears of the failure
+    asked.set(JSON.stringify([command, args]), answer)
+    return answer
+  }
+  ask('session_status').then(({ state, installation_id, context_id, profile, can_read_own }) => {
+    const identity = state === 'local' ? { installation_id, context_id }
+      : state === 'ready' && can_read_own && [profile.user_id, profile.workspace_id, profile.device_id]
+    if (identity) ask('local_library', { identity, command: { type: 'snapshot' } })
+  }, () => {})
+})js";
+
 }  // namespace
 
 window_shell::WindowSettings Desktop::window_settings(std::string label, std::string title) {
@@ -63,6 +80,7 @@ window_shell::WindowSettings Desktop::window_settings(std::string label, std::st
 
 void Desktop::open_main_window() {
     auto settings = window_settings("main", config::product_name);
+    settings.start_scripts.push_back(first_questions);
     settings.page_terminated = [this](WebKitWebProcessTerminationReason reason) { page_terminated(reason); };
     shell->open(std::move(settings));
 }
