@@ -28,11 +28,13 @@ constexpr auto caller_limit = std::chrono::seconds(20);
 
 std::unexpected<Json> failed() { return std::unexpected(Json("Не удалось отрисовать миниатюру карточки.")); }
 
+// What was photographed; none: the card couldn't be drawn.
+using Snapshot = std::shared_ptr<cairo_surface_t>;
+
 struct Job {
     std::string token;
     std::string script;  // hands the card to the page
-    Size size;
-    std::function<void(Answer)> reply;
+    std::function<void(Snapshot)> reply;
 };
 
 // Main thread. Made for the first image and kept for the life of the process: loading the page costs far more than a
@@ -45,7 +47,7 @@ public:
 
 private:
     void dispatch();
-    void finish(const std::string& token, Answer answer);
+    void finish(const std::string& token, Snapshot snapshot);
     void receive(const Json& message);
     void photograph();
     void give_up(const std::string& token);
@@ -62,9 +64,9 @@ private:
 struct Step {
     Renderer* renderer;
     std::string token;
-    Size size;
 };
 
+// For the caller's thread: the main one has windows to serve.
 Answer encode(cairo_surface_t* snapshot, Size size) {
     cairo_surface_t* image = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, size.width, size.height);
     cairo_t* context = cairo_create(image);
@@ -153,7 +155,7 @@ Renderer::Renderer(const config::Assets& assets) : assets_(assets) {
 }
 
 void Renderer::start(Job job) {
-    if (job_) return job.reply(failed());
+    if (job_) return job.reply(nullptr);
     job_ = std::move(job);
     if (loaded_) dispatch();
     g_timeout_add_full(
@@ -163,7 +165,7 @@ void Renderer::start(Job job) {
             step.renderer->give_up(step.token);
             return G_SOURCE_REMOVE;
         },
-        new Step{this, job_->token, {}}, [](gpointer data) { delete static_cast<Step*>(data); });
+        new Step{this, job_->token}, [](gpointer data) { delete static_cast<Step*>(data); });
 }
 
 void Renderer::dispatch() {
@@ -176,18 +178,18 @@ void Renderer::dispatch() {
         [](GObject* view, GAsyncResult* result, gpointer data) {
             const std::unique_ptr<Step> step(static_cast<Step*>(data));
             JSCValue* value = webkit_web_view_evaluate_javascript_finish(WEBKIT_WEB_VIEW(view), result, nullptr);
-            if (!value) return step->renderer->finish(step->token, failed());
+            if (!value) return step->renderer->finish(step->token, nullptr);
             g_object_unref(value);
         },
-        new Step{this, job_->token, job_->size});
+        new Step{this, job_->token});
 }
 
 // A late answer belongs to a job that is gone.
-void Renderer::finish(const std::string& token, Answer answer) {
+void Renderer::finish(const std::string& token, Snapshot snapshot) {
     if (!job_ || job_->token != token) return;
     const Job job = std::move(*job_);
     job_.reset();
-    job.reply(std::move(answer));
+    job.reply(std::move(snapshot));
 }
 
 void Renderer::receive(const Json& message) {
@@ -197,7 +199,7 @@ void Renderer::receive(const Json& message) {
     }
     if (!job_ || message["token"].text() != job_->token) return;
     if (message["ready"].boolean() == true) return photograph();
-    finish(job_->token, failed());
+    finish(job_->token, nullptr);
 }
 
 void Renderer::photograph() {
@@ -206,10 +208,9 @@ void Renderer::photograph() {
         [](GObject* view, GAsyncResult* result, gpointer data) {
             const std::unique_ptr<Step> step(static_cast<Step*>(data));
             cairo_surface_t* snapshot = webkit_web_view_get_snapshot_finish(WEBKIT_WEB_VIEW(view), result, nullptr);
-            step->renderer->finish(step->token, snapshot ? encode(snapshot, step->size) : Answer(failed()));
-            if (snapshot) cairo_surface_destroy(snapshot);
+            step->renderer->finish(step->token, snapshot ? Snapshot(snapshot, cairo_surface_destroy) : nullptr);
         },
-        new Step{this, job_->token, job_->size});
+        new Step{this, job_->token});
 }
 
 // A page that doesn't answer is busy with a card nobody waits for any more, maybe for hours: the next card gets a new
@@ -217,12 +218,12 @@ void Renderer::photograph() {
 void Renderer::give_up(const std::string& token) {
     if (!job_ || job_->token != token) return;
     if (loaded_) webkit_web_view_terminate_web_process(view_);
-    finish(token, failed());
+    finish(token, nullptr);
 }
 
 void Renderer::page_lost() {
     // A card that waits for the page can wait for the new one.
-    if (std::exchange(loaded_, false) && job_) finish(std::string(job_->token), failed());
+    if (std::exchange(loaded_, false) && job_) finish(std::string(job_->token), nullptr);
     webkit_web_view_load_uri(view_, page);
 }
 
@@ -272,15 +273,16 @@ Answer render(const config::Assets& assets, const Json& bundle, bool cover) {
     std::string script = "window.dispatchEvent(new CustomEvent('sorvela-thumbnail',{detail:" + detail.dump() + "}));";
 
     // Shared, for the picture may come when its caller no longer waits.
-    const auto answer = std::make_shared<std::promise<Answer>>();
+    const auto answer = std::make_shared<std::promise<Snapshot>>();
     auto waiting = answer->get_future();
-    Shell::post([&assets, answer, job = Job{token, std::move(script), size, {}}]() mutable {
+    Shell::post([&assets, answer, job = Job{token, std::move(script), {}}]() mutable {
         static Renderer* const renderer = new Renderer(assets);
-        job.reply = [answer](Answer value) { answer->set_value(std::move(value)); };
+        job.reply = [answer](Snapshot snapshot) { answer->set_value(std::move(snapshot)); };
         renderer->start(std::move(job));
     });
     if (waiting.wait_for(caller_limit) != std::future_status::ready) return failed();
-    return waiting.get();
+    const Snapshot snapshot = waiting.get();
+    return snapshot ? encode(snapshot.get(), size) : Answer(failed());
 }
 
 }  // namespace thumbnail_render
