@@ -80,7 +80,7 @@ struct Images {
 };
 
 // Stores what the editor uploaded; an image without an upload keeps the file it already has.
-Result<Images> save_images(sql::Transaction& transaction, const std::filesystem::path& directory, std::int64_t scope,
+Result<Images> save_images(sql::Transaction& transaction, const Workspace& workspace, std::int64_t scope,
                            const Json& bundle, const Json& uploads, const std::optional<Json>& stored) {
     const Json::Array* listed = bundle["assets"].items();
     if (!listed) return std::unexpected(malformed);
@@ -93,7 +93,8 @@ Result<Images> save_images(sql::Transaction& transaction, const std::filesystem:
             if (!valid_id(asset_id)) {
                 return std::unexpected(LibraryError::invalid("Некорректный идентификатор изображения."));
             }
-            TRY_LET(const auto file, assets::prepare(directory, mime_type, (*upload)["base64"].text()));
+            TRY_LET(const auto file,
+                    assets::prepare(workspace.images, mime_type, (*upload)["base64"].text(), workspace.image_flush));
             TRY(transaction->run("INSERT INTO local_assets VALUES (?,?,?,?,?)", scope, asset_id, file.hash, mime_type,
                                  file.byte_count));
             images.references.push_back({{"handle", handle},
@@ -160,7 +161,7 @@ Result<EditOutcome> save_card(sql::Transaction& transaction, const Workspace& wo
     Json bundle = edit.content["bundle"];
     TRY(normalize_bundle(bundle, edit.id, stored));
     if (note && stored) TRY(verify_program_note(*note_binding, (*stored)["bundle"], bundle));
-    TRY_LET(Images images, save_images(transaction, workspace.images, scope, bundle, uploads, stored));
+    TRY_LET(Images images, save_images(transaction, workspace, scope, bundle, uploads, stored));
     bundle.set("assets", std::move(images.assets));
 
     const std::string* archive_key = edit.content["archiveKey"].string();

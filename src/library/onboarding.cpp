@@ -67,7 +67,7 @@ Result<std::optional<std::string>> store_thumbnail(sql::Transaction& transaction
         if (same && revision == target.revision && assets::verified(assets, hash, bytes)) return std::nullopt;
         if (!same) replaced = hash;
     }
-    TRY_LET(const auto file, assets::prepare(assets, "image/webp", image["base64"].text()));
+    TRY_LET(const auto file, assets::prepare(assets, "image/webp", image["base64"].text(), files::Flush::Later));
     if (file.hash != image["hash"].text()) return std::unexpected(LibraryError::Storage);
     TRY(transaction->run(
         "INSERT INTO local_thumbnails(scope,kind,entity_id,card_id,local_revision,bytes_hash,mime_type,byte_count,"
@@ -90,10 +90,12 @@ Result<void> seed_thumbnails(const Workspace& workspace, const std::string& dige
         TRY_LET(const std::int64_t scope,
                 ensure_workspace(connection, workspace.context.user_id, workspace.context.workspace_id));
         TRY_LET(const auto targets, image_targets(connection, scope, digest, document));
+        const auto changes = sqlite3_total_changes64(connection.handle());
         for (const Target& target : targets) {
             TRY_LET(auto file, store_thumbnail(transaction, workspace.images, scope, target));
             if (file) replaced.push_back(std::move(*file));
         }
+        if (sqlite3_total_changes64(connection.handle()) != changes) TRY(files::sync_all(workspace.images));
         TRY(transaction.commit());
     }
     for (const std::string& hash : replaced) TRY(assets::remove_unreferenced(connection, workspace.images, hash));

@@ -7,6 +7,7 @@
 
 #include "base/library_error.h"
 #include "base/sqlite.h"
+#include "files/staged_file.h"
 #include "library/context.h"
 
 namespace library {
@@ -24,6 +25,7 @@ struct Workspace {
     std::int64_t scope = 0;
     Context context;
     std::shared_ptr<downloads::Promised> promised = {};
+    files::Flush image_flush = files::Flush::Now;  // Later: whoever commits flushes the images' folder before
 };
 
 // The scope of a workspace, whose row is created if there is none. For writers only.

@@ -339,6 +339,10 @@ Result<Json> archive::import(const Workspace& target, const Archive& archive,
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
     Workspace workspace = target;
     TRY_LET(workspace.scope, ensure_workspace(connection, context.user_id, context.workspace_id));
+    // One by one, a slow disk takes minutes for a deck of pictures; for a few, all else that waits there would take
+    // longer.
+    const bool together = archive.assets.size() > 10;
+    if (together) workspace.image_flush = files::Flush::Later;
     const std::int64_t scope = workspace.scope;
     std::vector<Membership> memberships;
     if (installer_digest) {
@@ -360,6 +364,7 @@ Result<Json> archive::import(const Workspace& target, const Archive& archive,
                 member.deck_id, member.position, scope, member.card_id));
         }
     }
+    if (together) TRY(files::sync_all(workspace.images));
     TRY(transaction.commit());
 
     Json warnings = Json::array();
