@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Run } from './window'
 
@@ -15,7 +16,7 @@ const cards = `
   INSERT INTO local_decks(scope,id,line_id,folder_id,title,description,kind,created_at)
   SELECT w.id, printf('01ARZ3NDEKTSV4RRD%09d',i), printf('01ARZ3NDEKTSV4RRM%09d',i),
     iif(i%3, '01ARZ3NDEKTSV4RRF000000000', NULL), 'Колода '||i, 'Слова и правила', 'deck', 1760000000+i
-  FROM n, local_workspaces w;
+  FROM n, workspace w;
   WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i+1 FROM n WHERE i<9999)
   INSERT INTO local_cards(scope,id,deck_id,card_key,title,created_at,bundle,normalized_tags)
   SELECT w.id, printf('01ARZ3NDEKTSV4RRC%09d',i), printf('01ARZ3NDEKTSV4RRD%09d',i%500), 'key-'||i, 'Карточка '||i,
@@ -26,7 +27,7 @@ const cards = `
         'prompt','Что значит слово?', 'answer','Ответ в одно предложение.')) FROM json_each('[0,1,2]')),
       'quizzes', json_array(1), 'assets', json_array()),
     json_array('глаголы','урок '||(i%40))
-  FROM n, local_workspaces w;
+  FROM n, workspace w;
   -- Pictures that are still to be drawn would keep the application busy beside what is measured.
   INSERT OR IGNORE INTO local_thumbnails SELECT scope,'card',id,id,local_revision,printf('%064d',0),'image/png',1,360,242
   FROM local_cards;`
@@ -48,11 +49,71 @@ const ratings = `
       'deckId', printf('01ARZ3NDEKTSV4RRD%09d',i*7919%30000/3%500), 'sessionId', printf('%036d',i/50),
       'actionUtc', unixepoch()-(100000-i)*315, 'timelineFromUtc', unixepoch()-(100000-i)*315,
       'algorithmVersion', 1, 'parametersVersion', 1, 'deviceId', printf('%032d',1), 'deviceSequence', i+1), '{}'
-  FROM n, local_workspaces w;`
+  FROM n, workspace w;`
+
+// Of a profile with an account, its library is the newer one.
+const workspace = 'CREATE TEMP VIEW workspace AS SELECT max(id) id FROM local_workspaces;'
+
+/** The same of an account: every deck is kept here, and the server sent 100,000 answers with what followed from them. */
+const records = `
+  CREATE TEMP VIEW deck AS SELECT d.scope,d.id FROM local_decks d JOIN workspace w ON w.id=d.scope;
+  UPDATE local_cards SET canonical_editor_revision=1 WHERE scope=(SELECT id FROM workspace);
+  INSERT INTO local_library_catalog SELECT scope, id, '{"type":"workspace"}', 1 FROM deck;
+  INSERT INTO local_deck_downloads(scope,deck_id,title,state,thumbnails_complete) SELECT scope, id, '', 'ready', 1 FROM deck;
+  INSERT INTO local_download_members SELECT scope, deck_id, 'card', id, NULL FROM local_cards
+  WHERE scope=(SELECT id FROM workspace);
+  INSERT INTO local_learning_coverage SELECT scope, id, '', 1, 'Europe/Moscow', 1 FROM deck;
+  INSERT INTO local_review_coverage SELECT scope, id, 1, 1, 1 FROM deck;
+  CREATE TEMP VIEW record AS SELECT scope, deck_id, id,
+    json_object('id', 'item-'||id, 'cardId', id, 'sortOrder', 0, 'titleOverride', NULL) item FROM local_cards
+  WHERE scope=(SELECT id FROM workspace);
+  INSERT INTO local_learning_server_records SELECT scope, deck_id, 'assessment_definition', deck_id, json_object('data',
+    json_object('study', json_object('route', json_object('id', deck_id, 'items', json_group_array(json(item))))))
+  FROM record GROUP BY deck_id;
+  INSERT INTO local_learning_server_records SELECT scope, deck_id, 'route_item_progress', 'item-'||id, json_object(
+    'data', json_object('openedAt','2025-12-20T00:00:00.000Z', 'routeId',deck_id, 'routeItemId','item-'||id),
+    'id','item-'||id, 'kind','route_item_progress', 'revision',1)
+  FROM record;
+  WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i+1 FROM n WHERE i<29999)
+  INSERT INTO local_learning_server_records SELECT w.id, printf('01ARZ3NDEKTSV4RRD%09d',i/3%500), 'review_state',
+    printf('01ARZ3NDEKTSV4RRR%09d',i), json_object('data', json_object('cardId', printf('01ARZ3NDEKTSV4RRC%09d',i/3),
+      'editorRevision',1, 'eligible',json('true'), 'recallRevision', printf('%064d',i),
+      'sourceDeckId', printf('01ARZ3NDEKTSV4RRD%09d',i/3%500), 'state', json_object('difficulty',5.25,
+        'dueAt', strftime('%Y-%m-%dT%H:%M:%S.000Z','now',(i%90-30)||' days'), 'elapsedDays',10, 'lapses',1,
+        'lastReviewedAt', strftime('%Y-%m-%dT%H:%M:%S.000Z','now','-40 days'), 'reps',3, 'scheduledDays',30,
+        'stability',30.5, 'state','review', 'version',3)),
+      'id', printf('01ARZ3NDEKTSV4RRR%09d',i), 'kind','review_state', 'revision',1)
+  FROM n, workspace w;
+  WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i+1 FROM n WHERE i<99999)
+  INSERT INTO local_learning_server_records SELECT w.id, printf('01ARZ3NDEKTSV4RRD%09d',i*7919%30000/3%500),
+    'review_event', printf('01ARZ3NDEKTSV4RRE%09d',i), json_object('data', json_object(
+      'actionId', printf('%036d',i), 'before', json_object('difficulty',6.4133, 'dueAt','2026-01-01T00:00:00.000Z',
+        'elapsedDays',0, 'lapses',1, 'lastReviewedAt','2026-01-01T00:00:00.000Z', 'reps',1, 'scheduledDays',4,
+        'stability',4.212, 'state','review', 'version',1),
+      'id', printf('01ARZ3NDEKTSV4RRE%09d',i), 'order', printf('1:%032d:%016d:%036d',1,i,i),
+      'rating', json_extract('["again","hard","good","good","easy"]', '$['||(i%5)||']'),
+      'recallItemId', printf('01ARZ3NDEKTSV4RRR%09d',i*7919%30000),
+      'reviewedAt', strftime('%Y-%m-%dT%H:%M:%S.000Z', unixepoch()-(100000-i)*315, 'unixepoch'),
+      'scheduledDaysAfter',12, 'scheduledDaysBefore',4, 'stateAfter','review', 'stateBefore','review'),
+    'id', printf('01ARZ3NDEKTSV4RRE%09d',i), 'kind','review_event', 'revision',1)
+  FROM n, workspace w;`
+
+const write = (file: string, sql: string) => execFileSync('sqlite3', [file, `BEGIN;${workspace}${sql}COMMIT`])
+
+/** Gives the signed-in account of a profile such a library, as its server has sent it. */
+export function fillAccount(profile: string) {
+  // A deck whose images have no files would be fetched again.
+  const picture = createHash('sha256').update('x').digest('hex')
+  writeFileSync(join(profile, 'assets-v1', picture), 'x')
+  const thumbnails = `UPDATE local_thumbnails SET bytes_hash='${picture}' WHERE scope=(SELECT id FROM workspace);`
+  write(
+    join(profile, 'session.sqlite3'),
+    cards.replaceAll("'01ARZ3NDEKTSV4RRF000000000'", 'NULL') + thumbnails + records,
+  )
+}
 
 /** Gives the profile in `data` a library as it is after years, with all its ratings or without any. */
 export async function fillLibrary(run: Run, data: string, { rated = false } = {}) {
   await run('application', makeLibrary)
-  const file = join(data, 'ru.sorvela.desktop', 'session.sqlite3')
-  execFileSync('sqlite3', [file, `BEGIN;${cards}${rated ? ratings : ''}COMMIT`])
+  write(join(data, 'ru.sorvela.desktop', 'session.sqlite3'), cards + (rated ? ratings : ''))
 }

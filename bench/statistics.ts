@@ -1,5 +1,7 @@
+import { startServer } from '../tests/server/server.mjs'
+import { App } from '../tests/app/driver'
 import { median, type Figure } from './figures'
-import { fillLibrary } from './large-library'
+import { fillAccount, fillLibrary } from './large-library'
 import { withWindows } from './window'
 
 const open = `const begun = performance.now()
@@ -9,14 +11,48 @@ const open = `const begun = performance.now()
   await frame()
   return performance.now() - begun`
 
-/** From leaving the library to the painted figures, in a library of 10,000 cards with 100,000 ratings. */
-export default async (): Promise<Figure[]> =>
+const rounds = 7
+const figure = (name: string, times: number[], whose: string): Figure => ({
+  ...{ name, value: median(times), aim: 500 },
+  note: `ms to open the screen after 100,000 ratings${whose}`,
+})
+
+const withoutAccount = () =>
   withWindows(async (run, data) => {
     await fillLibrary(run, data, { rated: true })
     const times: number[] = []
-    for (let round = 0; round < 7; ++round) {
-      const { answer } = await run('application', open)
-      times.push(Number(answer))
-    }
-    return [{ name: 'statistics', value: median(times), aim: 500, note: 'ms to open the screen after 100,000 ratings' }]
+    for (let round = 0; round < rounds; ++round) times.push(Number((await run('application', open)).answer))
+    return times
   })
+
+/** Signed in, and without a connection: what the server has sent lies here. */
+async function withAccount() {
+  const server = await startServer()
+  const app = await App.start({ server })
+  try {
+    await app.invoke('session_login', { email: 'anna@example.org', password: 'secret' })
+    await app.eval(() => void window.dispatchEvent(new Event('online')))
+    await app.find('text=Библиотека синхронизирована')
+    await app.kill()
+    server.close()
+    fillAccount(app.profile)
+    const times: number[] = []
+    const script = new Function(
+      `const frame = () => new Promise(requestAnimationFrame); return (async () => { ${open} })()`,
+    ) as () => Promise<number>
+    for (let round = 0; round < rounds; ++round) {
+      await app.restart()
+      await app.find('text=Колода 499')
+      times.push(await app.eval(script))
+    }
+    return times
+  } finally {
+    await app.close()
+  }
+}
+
+/** From leaving the library to the painted figures, in a library of 10,000 cards with 100,000 ratings. */
+export default async (): Promise<Figure[]> => [
+  figure('statistics', await withoutAccount(), ''),
+  figure('statistics, account', await withAccount(), ', all of them synchronised'),
+]

@@ -132,6 +132,11 @@ Connection& Connection::operator=(Connection&& other) noexcept {
 
 Connection::~Connection() { close(); }
 
+std::filesystem::path Connection::file() const {
+    const char* name = sqlite3_db_filename(handle_, "main");
+    return name ? name : "";
+}
+
 void Connection::close() {
     for (auto& [text, statement] : idle_) sqlite3_finalize(statement);
     idle_.clear();

@@ -122,6 +122,8 @@ public:
     Connection& operator=(Connection&&) noexcept;
     ~Connection();
 
+    std::filesystem::path file() const;  // empty for a database in memory
+
     // Runs every statement of a script.
     [[nodiscard]] Result<void> script(const std::string& sql);
 

@@ -1,8 +1,8 @@
 #include <charconv>
 #include <chrono>
+#include <future>
 #include <limits>
 #include <unordered_map>
-#include <unordered_set>
 
 #include "base/json_parts.h"
 #include "library/review/internal.h"
@@ -33,14 +33,19 @@ char state_number(std::string_view state) {
     return state == "new" ? '0' : state == "learning" ? '1' : state == "review" ? '2' : '3';
 }
 
-struct Known {
-    std::string_view deck;  // whose records are read
-    std::string answers;
+// The answers to an item that a deck's records tell of.
+struct Answers {
+    std::string figures;
     std::int64_t last = 0;
-    std::string last_order;
+    std::string last_order, last_id;
     char last_grade = '0';
+    bool unread = false;  // one of them can't be read
 };
-using KnownItems = std::unordered_map<std::string_view, Known>;
+using AnswersByItem = std::unordered_map<std::string, Answers>;
+
+std::string answers_key(std::string_view deck, std::string_view item) {
+    return std::string(deck).append("\n").append(item);
+}
 
 // Items with answers that the server hasn't counted in the state that is stored here.
 Result<std::unordered_map<std::string, std::int64_t>> answered_here(sql::Connection& connection, std::int64_t scope) {
@@ -64,77 +69,99 @@ Result<std::unordered_map<std::string, std::int64_t>> answered_here(sql::Connect
     }
 }
 
-// Adds every answer that the server knows. Items with one that can't be read go to `unread`.
-Result<void> add_answers(sql::Connection& connection, std::int64_t scope, KnownItems& items,
-                         std::unordered_set<std::string_view>& unread) {
+// Every answer that the server knows.
+Result<AnswersByItem> known_answers(sql::Connection& connection, std::int64_t scope) {
+    // In this order the database reads the answers to an item together.
     TRY_LET(auto row, connection.query("SELECT deck_id,entry FROM local_learning_read_records "
-                                       "WHERE scope=? AND kind='review_event'",
+                                       "WHERE scope=? AND kind='review_event' ORDER BY deck_id",
                                        scope));
+    AnswersByItem items;
+    auto current = items.end();
+    std::string key;
     while (true) {
         TRY_LET(const bool found, row.step());
-        if (!found) return {};
+        if (!found) return items;
         TRY_LET(const std::string_view deck, row.view(0));
         TRY_LET(const std::string_view entry, row.view(1));
-        const auto [data] = written_members(entry, {"data"});
-        const auto [id, item, at, grade, days_before, days_after, state_before, state_after, order] =
-            written_members(data, {"id", "recallItemId", "reviewedAt", "rating", "scheduledDaysBefore",
-                                   "scheduledDaysAfter", "stateBefore", "stateAfter", "order"});
-        const auto known = items.find(unquoted(item));
-        if (known == items.end() || known->second.deck != deck) continue;
+        // Mostly written first; looking for its end would mean to read it twice.
+        constexpr std::string_view start = R"({"data":)";
+        const auto data = entry.starts_with(start) ? entry.substr(start.size()) : written_members(entry, {"data"})[0];
+        const auto [id, order, grade, item, at, days_after, days_before, state_after, state_before] =
+            written_members(data, {"id", "order", "rating", "recallItemId", "reviewedAt", "scheduledDaysAfter",
+                                   "scheduledDaysBefore", "stateAfter", "stateBefore"});
+        key.assign(deck).append("\n").append(unquoted(item));
+        if (current == items.end() || current->first != key) current = items.try_emplace(key).first;
+        Answers& answers = current->second;
         const auto seconds = utc_seconds(unquoted(at));
         if (!seconds) {
-            unread.insert(known->first);
+            answers.unread = true;
             continue;
         }
-        Known& answers = known->second;
-        answers.answers.append(",").append(std::to_string(*seconds)).append(",") += grade_number(unquoted(grade));
-        answers.answers.append(",").append(days_before).append(",").append(days_after).append(",");
-        answers.answers += state_number(unquoted(state_before));
-        answers.answers += ',';
-        answers.answers += state_number(unquoted(state_after));
-        std::string place = std::string(unquoted(order)) + '\n' + std::string(unquoted(id));
-        if (answers.last_grade != '0' && std::tie(*seconds, place) < std::tie(answers.last, answers.last_order))
-            continue;
+        answers.figures.append(",").append(std::to_string(*seconds)).append(",") += grade_number(unquoted(grade));
+        answers.figures.append(",").append(days_before).append(",").append(days_after).append(",");
+        answers.figures += state_number(unquoted(state_before));
+        answers.figures += ',';
+        answers.figures += state_number(unquoted(state_after));
+        const auto place = std::tuple(*seconds, unquoted(order), unquoted(id));
+        if (answers.last_grade != '0' && place < std::tie(answers.last, answers.last_order, answers.last_id)) continue;
         answers.last = *seconds;
-        answers.last_order = std::move(place);
+        answers.last_order = unquoted(order);
+        answers.last_id = unquoted(id);
         answers.last_grade = grade_number(unquoted(grade));
     }
 }
 
+// The answers of years take as long to read as all else. While this command has the library nothing is written, so a
+// second connection reads the same.
+std::future<Result<AnswersByItem>> begin_reading_answers(sql::Connection& connection, std::int64_t scope) {
+    return std::async(std::launch::async, [file = connection.file(), scope]() -> Result<AnswersByItem> {
+        TRY_LET(auto beside, sql::Connection::open(file, SQLITE_OPEN_READONLY));
+        return known_answers(beside, scope);
+    });
+}
+
 }  // namespace
 
-Result<Json> account_statistics(sql::Connection& connection, std::int64_t scope, const Items& items) {
-    TRY_LET(const auto answered, answered_here(connection, scope));
-    KnownItems known;
-    known.reserve(items.size());
-    std::unordered_set<std::string_view> unread;
-    for (const std::string& item : items) {
-        const auto [deck, id, state] = written_members(item, {"deckId", "id", "state"});
-        const auto here = answered.find(std::string(unquoted(id)));
-        const auto [version] = written_members(state, {"version"});
-        const bool counted = here == answered.end() || here->second <= std::atoll(std::string(version).c_str());
-        if (counted) known[unquoted(id)].deck = unquoted(deck);
+Result<Json> account_statistics(sql::Connection& connection, std::int64_t scope) {
+    auto reading = begin_reading_answers(connection, scope);
+    Records records;
+    TRY_LET(const bool newer, needs_upgrade(connection, scope));
+    if (!newer) {
+        Query everything;
+        everything.include_all = true;
+        TRY_LET(records, reviewed_records(connection, scope, everything, {}, Purpose::Statistics));
     }
-    TRY(add_answers(connection, scope, known, unread));
+    TRY_LET(const auto answered, answered_here(connection, scope));
+    auto known = reading.get();
+    if (!known) known = known_answers(connection, scope);  // a full disk leaves the file to one connection
+    TRY(known);
 
     Items replayed;
     WrittenList figures;
-    for (const std::string& item : items) {
-        const auto [card, id, deck, state] = written_members(item, {"cardId", "id", "sourceDeckId", "state"});
-        const auto [due, name, repetitions, last] =
-            written_members(state, {"dueAt", "state", "reps", "lastReviewedAt"});
-        const auto found = known.find(unquoted(id));
+    std::string text;
+    const Answers none;
+    for (const Record& record : records.list) {
+        const auto [source, state] = written_members(record.data, {"sourceDeckId", "state"});
+        const auto [due, last, repetitions, name, version] =
+            written_members(state, {"dueAt", "lastReviewedAt", "reps", "state", "version"});
+        const auto here = answered.find(std::string(record.id));
+        const bool counted = here == answered.end() || here->second <= std::atoll(std::string(version).c_str());
+        const auto found = known->find(answers_key(record.deck_id, record.id));
+        const Answers& answers = found == known->end() ? none : found->second;
         const auto due_at = due == "null" ? std::optional<std::int64_t>(0) : utc_seconds(unquoted(due));
-        if (found == known.end() || unread.contains(found->first) || !due_at) {
-            replayed.push_back(item);
+        if (!counted || answers.unread || !due_at) {
+            replayed.push_back(record.item());
             continue;
         }
         const bool is_new = name == "\"new\"" && repetitions == "0" && last == "null";
-        std::string text = "[";
-        text.append(id).append(",").append(card).append(",").append(deck).append(",");
+        text = "[";
+        append_json_string(text, record.id);
+        text += ',';
+        append_json_string(text, record.card_id);
+        text.append(",").append(source).append(",");
         text.append(due == "null" ? "null" : std::to_string(*due_at)).append(is_new ? ",1," : ",0,");
-        text += found->second.last_grade;
-        figures.add(text.append(found->second.answers).append("]"));
+        text += answers.last_grade;
+        figures.add(text.append(answers.figures).append("]"));
     }
     TRY_LET(Json enriched, enrich(connection, scope, replayed));
     return Json{{"items", std::move(enriched)}, {"known", std::move(figures).json()}};

@@ -142,7 +142,7 @@ Result<Json> commit(sql::Connection& connection, std::int64_t scope, const Conte
         return std::move(*earlier);
     }
 
-    TRY_LET(const Items items, select(connection, scope, answer.query, answer.id, Purpose::Queue));
+    TRY_LET(const Items items, select(connection, scope, answer.query, answer.id));
     if (items.empty()) return std::unexpected(LibraryError::Conflict);
     TRY_LET(const Json item, last_enriched(connection, scope, items));
     const Json& cycle = item["programQueueCycleId"];

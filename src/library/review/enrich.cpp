@@ -1,5 +1,3 @@
-#include <algorithm>
-#include <deque>
 #include <unordered_map>
 
 #include "base/json_parts.h"
@@ -18,21 +16,6 @@ struct Answers {
 };
 
 using AnswersByItem = std::unordered_map<std::string_view, Answers>;
-
-// Holds the texts of all answers, which together are too large to be moved about.
-class Pages {
-public:
-    // Room for one more text, which stays where it is.
-    std::string& room(std::size_t size) {
-        if (pages_.empty() || pages_.back().capacity() - pages_.back().size() < size) {
-            pages_.emplace_back().reserve(std::max(size, std::size_t{1} << 20));
-        }
-        return pages_.back();
-    }
-
-private:
-    std::deque<std::string> pages_;
-};
 
 // Where a key begins, given its value.
 std::size_t key_place(std::string_view object, std::string_view key, std::string_view value) {

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <deque>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -19,7 +21,48 @@ enum class Purpose { Queue, Statistics };
 
 // Every item that the scheduler may present, or only the one with the given id.
 [[nodiscard]] Result<Items> select(sql::Connection& connection, std::int64_t scope, const Query& query,
-                                   const std::optional<std::string>& item, Purpose purpose);
+                                   const std::optional<std::string>& item);
+// Holds the texts of many answers or records, which together are too large to be moved about.
+class Pages {
+public:
+    // Room for one more text, which stays where it is.
+    std::string& room(std::size_t size) {
+        if (pages_.empty() || pages_.back().capacity() - pages_.back().size() < size) {
+            pages_.emplace_back().reserve(std::max(size, std::size_t{1} << 20));
+        }
+        return pages_.back();
+    }
+    std::string_view keep(std::string_view text) {
+        std::string& page = room(text.size());
+        page += text;
+        return std::string_view(page).substr(page.size() - text.size());
+    }
+
+private:
+    std::deque<std::string> pages_;
+};
+
+// What the server's records name, as long as they describe the card as it is on this device, in the order of the ids.
+struct Record {
+    std::string_view id;
+    std::int64_t position = 0;  // how new the deck's records are
+    std::string_view deck_id;   // whose records are read
+    std::string_view card_id, card_title, deck_title;
+    std::string_view recall;  // as the card has it
+    std::string_view data;    // as the server sent it
+    std::optional<std::int64_t> study_sequence;
+
+    std::string item() const;
+};
+struct Records {
+    Pages texts;
+    std::vector<Record> list;
+};
+[[nodiscard]] Result<Records> reviewed_records(sql::Connection& connection, std::int64_t scope, const Query& query,
+                                               const std::optional<std::string>& item, Purpose purpose);
+// Whether the server's records were made with a scheduler that this program doesn't know.
+[[nodiscard]] Result<bool> needs_upgrade(sql::Connection& connection, std::int64_t scope);
+
 // A list of the items, each with its review history and the answers given on this device.
 [[nodiscard]] Result<Json> enrich(sql::Connection& connection, std::int64_t scope, const Items& items);
 // What statistics need of items that only this device rated: for each card its id and its deck's, then a list for each
@@ -27,9 +70,12 @@ enum class Purpose { Queue, Statistics };
 [[nodiscard]] Result<Json> ratings(sql::Connection& connection, std::int64_t scope);
 // What statistics need of an account's items. Those whose answers the server has still to count are enriched: the
 // interface replays them. Of the others only the figures are sent.
-[[nodiscard]] Result<Json> account_statistics(sql::Connection& connection, std::int64_t scope, const Items& items);
+[[nodiscard]] Result<Json> account_statistics(sql::Connection& connection, std::int64_t scope);
 // The last of the items alone, to be looked into.
 [[nodiscard]] Result<Json> last_enriched(sql::Connection& connection, std::int64_t scope, const Items& items);
+
+// What an item asks about unless it says otherwise.
+inline constexpr std::string_view whole_card = R"({"kind":"card"})";
 
 // A question of a card, its parts as they are written there.
 struct Recall {

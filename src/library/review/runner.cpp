@@ -29,7 +29,7 @@ struct Runner {
 
     Result<Json> operator()(const Queue& request) const {
         const Query& query = request.query;
-        TRY_LET(const Items items, select(connection, scope, query, {}, Purpose::Queue));
+        TRY_LET(const Items items, select(connection, scope, query, {}));
         TRY_LET(Json enriched, enrich(connection, scope, items));
         std::optional<std::string> cycle;
         if (query.program_participation_id && !items.empty()) {
@@ -62,10 +62,7 @@ struct Runner {
             TRY_LET(Json cards, ratings(connection, scope));
             return Json{{"cards", std::move(cards)}, {"utc", context.current_time}};
         }
-        Query everything;
-        everything.include_all = true;
-        TRY_LET(const Items items, select(connection, scope, everything, {}, Purpose::Statistics));
-        TRY_LET(Json answer, account_statistics(connection, scope, items));
+        TRY_LET(Json answer, account_statistics(connection, scope));
         answer.set("utc", context.current_time);
         return answer;
     }
@@ -74,7 +71,7 @@ struct Runner {
         TRY_LET(auto earlier, saved(connection, scope, request.query, request.operation));
         if (earlier) return Json{{"saved", std::move(*earlier)}};
 
-        TRY_LET(const Items items, select(connection, scope, request.query, request.id, Purpose::Queue));
+        TRY_LET(const Items items, select(connection, scope, request.query, request.id));
         if (items.empty()) return std::unexpected(LibraryError::Conflict);
         TRY_LET(const auto next_sequence,
                 connection.first_integer(

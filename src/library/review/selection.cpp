@@ -81,94 +81,14 @@ Result<std::optional<Items>> resume_installation(sql::Connection& connection, st
     return items;
 }
 
-// The decks that a query names and that may be reviewed, as JSON text.
-Result<std::string> reviewed_decks(sql::Connection& connection, std::int64_t scope, const Query& query,
-                                   Purpose purpose) {
-    static const std::string statement =
-        "SELECT json_object('deckId',d.deck_id,'algorithm',rc.algorithm,'parameters',rc.parameters) FROM (" +
-        learning::learning_decks +
-        ") d LEFT JOIN local_review_read_coverage rc ON rc.scope=?1 AND rc.deck_id=d.deck_id "
-        "WHERE (?2 IS NULL OR d.deck_id=?2) "
-        "AND (?3 IS NULL OR EXISTS(SELECT 1 FROM local_routes r "
-        "WHERE r.scope=?1 AND r.id=?3 AND r.deck_id=d.deck_id)) "
-        "AND (?2 IS NOT NULL OR ?4 IS NULL OR EXISTS("
-        "SELECT 1 FROM local_cards c WHERE c.scope=?1 AND c.id=?4 AND c.deck_id=d.deck_id) "
-        "OR EXISTS(SELECT 1 FROM local_card_refs r WHERE r.scope=?1 AND r.deck_id=d.deck_id AND r.card_id=?4))";
-    TRY_LET(const auto decks, connection.rows<Json>(statement, scope, query.deck_id, query.route_id, query.card_id));
-    if (purpose == Purpose::Queue && decks.empty()) return std::unexpected(LibraryError::ReviewDownload);
-
-    Json ids = Json::array();
-    bool outdated = false;
-    for (const Json& deck : decks) {
-        if (purpose == Purpose::Queue && deck["algorithm"].is_null()) {
-            return std::unexpected(LibraryError::ReviewDownload);
-        }
-        if (deck["algorithm"] == Json(1) && deck["parameters"] == Json(1)) {
-            ids.push_back(deck["deckId"]);
-        } else {
-            outdated = true;
-        }
-    }
-    if (purpose == Purpose::Queue && outdated) return std::unexpected(LibraryError::ReviewUpgrade);
-    return ids.dump();
-}
-
 Result<Items> select_records(sql::Connection& connection, std::int64_t scope, const Query& query,
-                             const std::optional<std::string>& item, Purpose purpose) {
-    TRY_LET(const std::string decks, reviewed_decks(connection, scope, query, purpose));
-    static const std::string statement =
-        "SELECT json_object('answer',json_extract(recall,'$.answer'),'cardId',card_id,'cardTitle',card_title,"
-        "'context',json(coalesce(json_extract(recall,'$.context'),'{\"kind\":\"card\"}')),"
-        "'deckId',deck_id,'deckTitle',deck_title,'id',id,'prompt',json_extract(recall,'$.prompt'),"
-        "'recallRevision',json_extract(entry,'$.data.recallRevision'),"
-        "'sourceDeckId',json_extract(entry,'$.data.sourceDeckId'),'state',json_extract(entry,'$.data.state'),"
-        "'studySequence',study_sequence) FROM ("
-        "SELECT r.id,r.deck_id,r.entry,c.id card_id,c.title card_title,own.title deck_title,item.value recall,"
-        "row_number() OVER(PARTITION BY r.id ORDER BY cov.position DESC,r.deck_id) newest,"
-        // An item that the server hasn't released yet is reviewed once the card was opened in study here.
-        "CASE WHEN json_extract(r.entry,'$.data.eligible')=0 THEN ("
-        "SELECT o.sequence FROM local_learning_study_work w,json_each(w.run,'$.items') opened "
-        "JOIN local_outbox o ON o.scope=w.scope AND o.entity_kind='study_run' AND o.entity_id=w.id "
-        "AND json_extract(o.payload,'$.at')=json_extract(opened.value,'$.openedAt') "
-        "WHERE w.scope=r.scope AND json_extract(opened.value,'$.cardId')=c.id AND w.deck_id IN (" +
-        learning::learning_decks +
-        ") AND o.sync_retired=0 AND coalesce(json_extract(o.sync_receipt,'$.status'),'') IN ('','applied') "
-        "ORDER BY coalesce(json_extract(o.sync_receipt,'$.status'),'')='applied' DESC,o.sequence DESC LIMIT 1"
-        ") END study_sequence "
-        "FROM local_learning_read_records r "
-        "JOIN local_learning_read_coverage cov ON cov.scope=r.scope AND cov.deck_id=r.deck_id "
-        "JOIN local_cards c ON c.scope=r.scope AND c.id=json_extract(r.entry,'$.data.cardId') "
-        "JOIN local_decks own ON own.scope=c.scope AND own.id=c.deck_id "
-        "JOIN json_each(c.recall_items) item "
-        "ON coalesce(json_extract(item.value,'$.serverId'),json_extract(item.value,'$.id'))=r.id "
-        "WHERE r.scope=?1 AND r.kind='review_state' AND r.deck_id IN (SELECT value FROM json_each(?2)) "
-        "AND (EXISTS(SELECT 1 FROM local_download_members m "
-        "WHERE m.scope=r.scope AND m.deck_id=r.deck_id AND m.kind='card' AND m.entity_id=c.id) "
-        "OR EXISTS(SELECT 1 FROM local_download_members d "
-        "JOIN local_deck_downloads p ON p.scope=d.scope AND p.deck_id=d.deck_id "
-        "JOIN local_download_members m ON m.scope=d.scope AND m.deck_id=d.deck_id AND m.kind='card' "
-        "AND m.entity_id=c.id "
-        "WHERE d.scope=r.scope AND d.kind='deck' AND d.entity_id=r.deck_id "
-        "AND json_extract(d.learning,'$.programDeck')=1 "
-        "AND p.root_kind='program' AND p.state='ready' AND p.thumbnails_complete=1 "
-        "AND (c.deck_id=r.deck_id OR EXISTS(SELECT 1 FROM local_card_refs f "
-        "WHERE f.scope=r.scope AND f.deck_id=r.deck_id AND f.card_id=c.id)))) "
-        "AND (?3 IS NULL OR c.id=?3) AND (?4 IS NULL OR r.id=?4) "
-        "AND (?5 IS NULL OR EXISTS(SELECT 1 FROM local_routes route WHERE route.scope=r.scope AND route.id=?5 AND ("
-        "EXISTS(SELECT 1 FROM json_each(route.structure,'$.unsectionedItems') part "
-        "WHERE json_extract(part.value,'$.cardId')=c.id) "
-        "OR EXISTS(SELECT 1 FROM json_each(route.structure,'$.sections') section,"
-        "json_each(section.value,'$.items') part WHERE json_extract(part.value,'$.cardId')=c.id)))) "
-        "AND c.canonical_editor_revision=json_extract(r.entry,'$.data.editorRevision') "
-        "AND " CARD_ACCESSIBLE " "
-        "AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card' "
-        "AND o.entity_id=c.id AND o.sync_retired=0 AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied')"
-        ") WHERE newest=1 AND (coalesce(json_extract(entry,'$.data.eligible'),1)=1 OR study_sequence IS NOT NULL) "
-        "ORDER BY id";
-    return connection.rows<std::string>(statement, scope, decks, query.card_id, item, query.route_id);
+                             const std::optional<std::string>& item) {
+    TRY_LET(const auto records, reviewed_records(connection, scope, query, item, Purpose::Queue));
+    Items items;
+    items.reserve(records.list.size());
+    for (const Record& record : records.list) items.push_back(record.item());
+    return items;
 }
-
-constexpr std::string_view whole_card = R"({"kind":"card"})";  // what an item asks about unless it says otherwise
 
 // The one spelling of a value, which its digest is made of.
 Result<std::string> compact(std::string_view written) {
@@ -349,27 +269,27 @@ static Result<Items> select_program(sql::Connection& connection, std::int64_t sc
         scope, participation, queue.dump(), item, cycle.is_string() ? std::optional(*cycle.string()) : std::nullopt);
 }
 
+Result<bool> needs_upgrade(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(const auto newer, connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_review_watermark "
+                                                       "WHERE scope=? AND (algorithm!=1 OR parameters!=1))",
+                                                       scope));
+    return newer == 1;
+}
+
 Result<Items> select(sql::Connection& connection, std::int64_t scope, const Query& query,
-                     const std::optional<std::string>& item, Purpose purpose) {
+                     const std::optional<std::string>& item) {
     TRY(query.validate());
     TRY_LET(const bool installation, installation::owns_scope(connection, scope));
     if (installation) return select_installation(connection, scope, query, item);
 
-    if (purpose == Purpose::Queue) {
-        TRY_LET(auto carried, resume_installation(connection, scope, query, item));
-        if (carried) return std::move(*carried);
-    }
-    TRY_LET(const auto newer, connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_review_watermark "
-                                                       "WHERE scope=? AND (algorithm!=1 OR parameters!=1))",
-                                                       scope));
-    if (newer == 1) {
-        if (purpose == Purpose::Statistics) return Items{};
-        return std::unexpected(LibraryError::ReviewUpgrade);
-    }
+    TRY_LET(auto carried, resume_installation(connection, scope, query, item));
+    if (carried) return std::move(*carried);
+    TRY_LET(const bool newer, needs_upgrade(connection, scope));
+    if (newer) return std::unexpected(LibraryError::ReviewUpgrade);
     if (query.program_participation_id) {
         return select_program(connection, scope, *query.program_participation_id, item);
     }
-    return select_records(connection, scope, query, item, purpose);
+    return select_records(connection, scope, query, item);
 }
 
 }  // namespace library::review
