@@ -160,10 +160,11 @@ export function createTestsAdapter(options: TestsAdapterOptions) {
   const { send, library, learningChanged, materialChanged, newId, newOperation } = options
   const routeDecks = new Map<string, string>()
 
-  async function load(id: string) {
+  /** `outdated`: also when its route has changed meanwhile. */
+  async function load(id: string, outdated = false) {
     const answer = await send<StateAnswer>({ type: 'test_state', id })
     const known = answer.state ?? answer.entry?.data
-    if (known) {
+    if (known && !outdated) {
       const changed =
         Boolean(answer.entry?.data.interruptedReason) || routeUpdatedProblems.includes(answer.problem ?? '')
       if (changed && known.kind !== 'program_final') throw new LearningRouteUpdated(known.kind, known.routeId)
@@ -214,7 +215,7 @@ export function createTestsAdapter(options: TestsAdapterOptions) {
   async function start(routeId: string, kind: 'route_test' | 'diagnostic', restart: boolean): Promise<TestView> {
     const answer = await send<StartAnswer>({ type: 'test_start', route: routeId, kind })
     if (answer.interrupted && !restart) throw new LearningRouteUpdated(kind, routeId)
-    const active = answer.activeId ? await load(answer.activeId) : null
+    const active = answer.activeId ? await load(answer.activeId, restart) : null
     if (active && !restart) return show(active.state)
     const { definition, deckId, activeId } = answer
     if (!definition || !deckId) throw new Error('Подключитесь к сети, чтобы загрузить условия тестирования.')

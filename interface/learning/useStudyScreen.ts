@@ -170,7 +170,8 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
     if (busy.value || loading.value) return
     if (structure.value?.mode === 'system_stateless') return refreshSystemDeck()
     if (!view.value?.progress.activeRunId) return
-    await steps.refresh(() => study.sessions.getSession(routeId()), show)
+    const gone = { local_missing: 'Учебные данные недоступны' }
+    await steps.refresh(() => study.sessions.getSession(routeId()), show, gone)
   }
 
   /** The built-in deck comes anew with the application, under the same reference. */

@@ -415,3 +415,26 @@ test('what is learned on one device goes on on another', async () => {
   const [rated] = (await library<{ items: { history: object[] }[] }>(home, review)).items
   expect(rated).toMatchObject({ state: { version: 1, state: 'learning' }, history: [{ rating: 'again' }] })
 })
+
+test('a test whose deck another device extends begins anew with all questions', async () => {
+  const [home, train] = [await startDevice(), await startDevice()]
+  await makeDeck(home, 3)
+  await signIn(home)
+  await signIn(train)
+  await train.click('text=Столицы Европы')
+  await train.click('[aria-label="Выбрать маршрут тестирования"]')
+  await train.click('text=Все тесты')
+  await train.keys(Key.Escape)
+  await train.click('text=Пройти тестирование')
+  const shown = (text: string) => train.until((wanted) => document.body.innerText.includes(wanted), text)
+  await shown('1 / 3')
+  await addCard(home, 3)
+  await synchronise(home)
+  await train.eval(() => {
+    const now = Date.now
+    Date.now = () => now() + 120_000
+    window.dispatchEvent(new Event('focus'))
+  })
+  await train.click('text=Начать заново')
+  await shown('1 / 4')
+}, 60_000)

@@ -8,7 +8,6 @@ import { useSlow } from './useSlow'
 const closing: Record<string, string> = {
   local_forbidden: 'Учебные данные недоступны',
   learning_changes_pending: 'Учебные данные недоступны',
-  local_missing: 'Учебные данные недоступны',
   program_step_over: 'Программа изменилась',
 }
 
@@ -116,8 +115,8 @@ export function useStoredSteps<View>(
     }
   }
 
-  /** The material changed, perhaps in another window. */
-  async function refresh(read: () => Promise<View>, accept: (next: View) => void) {
+  /** The material changed, perhaps in another window. `titles`: further failures after which nothing can be done here. */
+  async function refresh(read: () => Promise<View>, accept: (next: View) => void, titles: Record<string, string> = {}) {
     const isHere = watchPlace()
     try {
       const next = await read()
@@ -125,7 +124,7 @@ export function useStoredSteps<View>(
     } catch (failure) {
       if (!isHere()) return
       if (failure instanceof LearningRouteUpdated) update.value = failure
-      const title = closing[errorCode(failure) ?? '']
+      const title = { ...closing, ...titles }[errorCode(failure) ?? '']
       if (!title) return
       view.value = null
       errorTitle.value = title
