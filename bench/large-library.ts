@@ -54,7 +54,10 @@ const ratings = `
 // Of a profile with an account, its library is the newer one.
 const workspace = 'CREATE TEMP VIEW workspace AS SELECT max(id) id FROM local_workspaces;'
 
-/** The same of an account: every deck is kept here, and the server sent 100,000 answers with what followed from them. */
+/**
+ * The same of an account: every deck is kept here, and the server sent 100,000 answers with what followed from them, deck
+ * by deck.
+ */
 const records = `
   CREATE TEMP VIEW deck AS SELECT d.scope,d.id FROM local_decks d JOIN workspace w ON w.id=d.scope;
   UPDATE local_cards SET canonical_editor_revision=1 WHERE scope=(SELECT id FROM workspace);
@@ -83,7 +86,7 @@ const records = `
         'lastReviewedAt', strftime('%Y-%m-%dT%H:%M:%S.000Z','now','-40 days'), 'reps',3, 'scheduledDays',30,
         'stability',30.5, 'state','review', 'version',3)),
       'id', printf('01ARZ3NDEKTSV4RRR%09d',i), 'kind','review_state', 'revision',1)
-  FROM n, workspace w;
+  FROM n, workspace w ORDER BY i/3%500, i;
   WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i+1 FROM n WHERE i<99999)
   INSERT INTO local_learning_server_records SELECT w.id, printf('01ARZ3NDEKTSV4RRD%09d',i*7919%30000/3%500),
     'review_event', printf('01ARZ3NDEKTSV4RRE%09d',i), json_object('data', json_object(
@@ -96,7 +99,7 @@ const records = `
       'reviewedAt', strftime('%Y-%m-%dT%H:%M:%S.000Z', unixepoch()-(100000-i)*315, 'unixepoch'),
       'scheduledDaysAfter',12, 'scheduledDaysBefore',4, 'stateAfter','review', 'stateBefore','review'),
     'id', printf('01ARZ3NDEKTSV4RRE%09d',i), 'kind','review_event', 'revision',1)
-  FROM n, workspace w;`
+  FROM n, workspace w ORDER BY i*7919%30000/3%500, i*7919%30000, i;`
 
 const write = (file: string, sql: string) => execFileSync('sqlite3', [file, `BEGIN;${workspace}${sql}COMMIT`])
 
