@@ -143,7 +143,7 @@ Result<Json::Array> tests_on_device(sql::Connection& connection, std::int64_t sc
 
 Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(const std::string decks, statistics_decks(connection, scope));
-    const auto list = [&](const char* statement, const auto&... values) -> Result<Json> {
+    const auto list = [&](const std::string& statement, const auto&... values) -> Result<Json> {
         WrittenList written;
         TRY(written.add_rows(connection, statement, values...));
         return std::move(written).json();
@@ -175,21 +175,21 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
                          " AND EXISTS(SELECT 1 FROM local_workspaces w WHERE w.id=?1 AND w.user_id='@installation')",
                          scope, decks));
     TRY_LET(auto routes, route_items(std::move(route_rows)));
-#define OPENED(run)                                                                                                    \
-    "(SELECT json_group_object(json_extract(item.value,'$.routeItemId'),json_extract(item.value,'$.openedAt')) "       \
-    "FROM json_each(" run ") AS item WHERE json_extract(item.value,'$.openedAt') IS NOT NULL)"
+    const auto opened = [](const std::string& items) {
+        return "(SELECT json_group_object(json_extract(item.value,'$.routeItemId'),"
+               "json_extract(item.value,'$.openedAt')) FROM json_each(" +
+               items + ") AS item WHERE json_extract(item.value,'$.openedAt') IS NOT NULL)";
+    };
     TRY_LET(auto study_work,
-            list("SELECT json_object('routeId',route_id,'completedAt',json_extract(run,'$.completedAt'),"
-                 "'opened'," OPENED(
-                     "run,'$.items'") ") FROM local_learning_study_work WHERE scope=?1 AND deck_id IN (" THESE_DECKS
-                                      ") ORDER BY revision",
+            list("SELECT json_object('routeId',route_id,'completedAt',json_extract(run,'$.completedAt'),'opened'," +
+                     opened("run,'$.items'") +
+                     ") FROM local_learning_study_work WHERE scope=?1 AND deck_id IN (" THESE_DECKS
+                     ") ORDER BY revision",
                  scope, decks));
-    TRY_LET(auto run_openings,
-            list("SELECT " OPENED(
-                     "entry,'$.data.items'") " FROM local_learning_read_records "
-                                             "WHERE scope=?1 AND kind='study_run' AND deck_id IN (" THESE_DECKS ")",
-                 scope, decks));
-#undef OPENED
+    TRY_LET(auto run_openings, list("SELECT " + opened("entry,'$.data.items'") +
+                                        " FROM local_learning_read_records WHERE scope=?1 AND kind='study_run'"
+                                        " AND deck_id IN (" THESE_DECKS ")",
+                                    scope, decks));
 
     TRY_LET(auto test_work, tests_on_device(connection, scope, decks, access, tests));
     WrittenList entries;

@@ -61,7 +61,7 @@ Result<void> awaiting_learning_edit(sql::Connection& connection, std::int64_t sc
             connection.first_integer(
                 "SELECT EXISTS ( SELECT 1 FROM local_learning_read_records r "
                 "JOIN local_learning_read_coverage c USING(scope,deck_id) "
-                "JOIN local_outbox o ON o.scope=r.scope AND o.sync_retired=0 "
+                "JOIN local_outbox o ON o.scope=r.scope AND o.sync_retired=0 AND o.entity_kind IN ('route','card') "
                 "WHERE r.scope=?1 AND r.kind='assessment_definition' AND r.id=?2 "
                 "AND json_extract(o.payload,'$.learningChanged')=1 "
                 "AND (coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied' "

@@ -87,8 +87,7 @@ Result<Json> sent_assets(sql::Connection& connection, std::int64_t scope) {
                 " JOIN local_cards c ON c.scope=r.scope AND c.id=r.card_id"
                 " WHERE r.scope=a.scope AND r.asset_id=a.id AND " CARD_ACCESSIBLE " AND NOT " CARD_DOWNLOAD_ONLY
                 " AND NOT EXISTS(SELECT 1 FROM local_outbox q WHERE q.scope=c.scope"
-                " AND q.entity_kind='card' AND q.entity_id=c.id AND " UNSETTLED("q.") "))"
-                                                                                      " ORDER BY random() LIMIT 50",
+                " AND q.entity_kind='card' AND q.entity_id=c.id AND " UNSETTLED("q.") ")) ORDER BY random() LIMIT 50",
                 scope));
     return Json(std::move(images));
 }
@@ -130,7 +129,8 @@ Result<void> cleanup_assets(sql::Connection& connection, std::int64_t scope) {
                        " AND json_extract(ref.value,'$.assetId') IS NOT NULL)"
                        " AND a.id NOT IN (SELECT json_extract(ref.value,'$.assetId') FROM local_outbox o,"
                        " json_each(CAST(o.frozen_envelope AS TEXT),'$.payload.assetRefs') ref WHERE o.scope=?1"
-                       " AND o.frozen_envelope IS NOT NULL AND o.sync_retired=0 AND o.sync_receipt IS NULL"
+                       " AND o.frozen_envelope IS NOT NULL AND o.sync_receipt IS NULL AND o.sync_retired=0"
+                       " AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied'"
                        " AND json_extract(ref.value,'$.assetId') IS NOT NULL)"
                        // The uploaded original stays until the server's replacement has arrived.
                        " AND NOT EXISTS(SELECT 1 FROM local_sync_asset_mappings m"

@@ -143,7 +143,7 @@ Result<std::vector<Candidate>> candidates(sql::Connection& connection, std::int6
                 "SELECT o.entity_id,o.server_base_json,CAST(o.frozen_envelope AS TEXT),o.sync_receipt,s.canonical_json"
                 " FROM local_outbox o JOIN local_server_shadows s"
                 " ON s.scope=o.scope AND s.entity_kind='card' AND s.entity_id=o.entity_id"
-                " WHERE o.scope=?1 AND o.entity_kind='card' AND o.action='update' AND o.sync_retired=0"
+                " WHERE o.scope=?1 AND o.entity_kind='card' AND o.action='update'"
                 " AND o.server_base_json IS NOT NULL AND o.frozen_envelope IS NOT NULL"
                 " AND json_extract(o.sync_receipt,'$.code')='server_revision_changed'"
                 " AND json_extract(s.canonical_json,'$.action')='upsert'"
@@ -155,7 +155,8 @@ Result<std::vector<Candidate>> candidates(sql::Connection& connection, std::int6
                 // Notes of a program belong to its download.
                 " AND (json_type(o.payload,'$.programParticipationId')='text' OR NOT EXISTS("
                 "SELECT 1 FROM local_download_only d WHERE d.scope=o.scope"
-                " AND d.kind='card' AND d.entity_id=o.entity_id)) ORDER BY o.sequence",
+                " AND d.kind='card' AND d.entity_id=o.entity_id))"
+                " AND " UNSETTLED("o.") " ORDER BY o.sequence",
                 scope));
     // Of several refused edits of a card the first decides.
     std::set<std::string> seen;

@@ -99,15 +99,14 @@ Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
     for (const Json& version : *versions.items()) listed.insert(version["id"].text());
 
 #define CARRIED_OVER "(o.action='import' AND o.entity_kind IN ('study_run','test_session','review_event','study_open'))"
-    TRY_LET(
-        const auto learning_results,
-        connection.first_integer(
-            WITH_BLOCKED_WORK(
-                "NOT " AWAITS_DECK
-                " AND (json_extract(sync_receipt,'$.status') IN ('conflict','rejected') OR (sync_receipt IS NULL"
-                " AND last_sync_problem IN ('limit_reached','capability_or_quota','entitlement_denied','access_blocked')))") " SELECT EXISTS(SELECT 1 FROM blocked b CROSS JOIN local_outbox o ON o.sequence=b.sequence WHERE " CARRIED_OVER
-                                                                                                                             ")",
-            scope));
+    static const std::string learning_results_blocked =
+        with_blocked_work(
+            "NOT " AWAITS_DECK
+            " AND (json_extract(sync_receipt,'$.status') IN ('conflict','rejected') OR (sync_receipt IS NULL"
+            " AND last_sync_problem IN ('limit_reached','capability_or_quota','entitlement_denied','access_blocked')))") +
+        " SELECT EXISTS(SELECT 1 FROM blocked b CROSS JOIN local_outbox o ON o.sequence=b.sequence"
+        " WHERE " CARRIED_OVER ")";
+    TRY_LET(const auto learning_results, connection.first_integer(learning_results_blocked, scope));
     TRY_LET(
         const auto refused,
         connection.rows<Failure>(
@@ -121,11 +120,14 @@ Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
             "(SELECT json_extract(s.canonical_json,'$.revision') FROM local_server_shadows s WHERE s.scope=o.scope"
             " AND s.entity_kind=o.entity_kind AND s.entity_id=o.entity_id"
             " AND json_extract(s.canonical_json,'$.action')='upsert'),o.last_sync_problem"
-            " FROM local_outbox o WHERE o.scope=?1 AND NOT " CARRIED_OVER " AND NOT " AWAITS_DECK " AND ("
+            " FROM local_outbox o WHERE NOT " CARRIED_OVER " AND NOT " AWAITS_DECK " AND ("
             "(json_extract(o.sync_receipt,'$.status') IN ('rejected','conflict')"
             " AND (o.sync_retired=0 OR (" ONLY_ON_THIS_DEVICE ")))"
             " OR (o.entity_kind='card' AND o.sync_retired=0 AND o.sync_receipt IS NULL"
-            " AND o.last_sync_problem IN ('linked_card_unavailable','assets_required'))) ORDER BY o.sequence DESC",
+            " AND o.last_sync_problem IN ('linked_card_unavailable','assets_required')))"
+            // Each half has an index, which spares reading the learning of years.
+            " AND o.sequence IN (SELECT sequence FROM local_outbox WHERE scope=?1 AND sync_retired=1 UNION ALL"
+            " SELECT sequence FROM local_outbox WHERE scope=?1 AND " UNSETTLED("") ") ORDER BY o.sequence DESC",
             scope));
 #undef CARRIED_OVER
     Json failures = Json::array();

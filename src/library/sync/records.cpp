@@ -2,6 +2,22 @@
 
 namespace library::sync {
 
+std::string with_blocked_work(std::string_view condition) {
+    // CROSS JOIN keeps the order: the planner would look through all of the queue for each operation.
+    return "WITH RECURSIVE blocked(sequence) AS ("
+           "SELECT sequence FROM local_outbox o WHERE scope=?1 AND " UNSETTLED("") " AND " +
+           std::string(condition) +
+           " UNION SELECT child.sequence FROM blocked b"
+           " CROSS JOIN local_outbox_dependencies d ON d.depends_on=b.sequence"
+           " CROSS JOIN local_outbox child ON child.sequence=d.sequence"
+           " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL"
+           " UNION SELECT child.sequence FROM blocked b"
+           " CROSS JOIN local_sync_replacements r ON r.replacement_sequence=b.sequence"
+           " CROSS JOIN local_outbox_dependencies d ON d.depends_on=r.retired_sequence"
+           " CROSS JOIN local_outbox child ON child.sequence=d.sequence"
+           " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL)";
+}
+
 Result<bool> work_pending(sql::Connection& connection, std::int64_t scope, std::string_view kind, std::string_view id) {
     TRY_LET(const auto pending,
             connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_outbox WHERE scope=? AND entity_kind=?"

@@ -13,7 +13,8 @@
 // ==, which tells 1 from 1.0.
 
 // Over a row of `local_outbox`, given with its dot ("o.") or as "". Work is pending until the server has applied it or
-// it was retired: a conflict or a refusal doesn't settle it.
+// it was retired: a conflict or a refusal doesn't settle it. Its index finds such rows without reading all that were
+// ever sent, but only for this very condition.
 #define UNSETTLED(row)                                                                                                 \
     "(" row "sync_retired=0 AND coalesce(json_extract(" row "sync_receipt,'$.status'),'')!='applied')"
 
@@ -28,21 +29,6 @@
     " coalesce(json_extract(o.payload,'$.sourceDeckId'),json_extract(o.payload,'$.deckId'),"                           \
     "json_extract(o.payload,'$.bundle.deckId')) END))"
 
-// A table `blocked` of the operations that the condition over `local_outbox o` names, and of all that wait for them.
-// ?1 is the scope. CROSS JOIN keeps the order: the planner would look through all of the queue for each of them.
-#define WITH_BLOCKED_WORK(condition)                                                                                   \
-    "WITH RECURSIVE blocked(sequence) AS ("                                                                            \
-    "SELECT sequence FROM local_outbox o WHERE scope=?1 AND sync_retired=0 AND " condition                             \
-    " UNION SELECT child.sequence FROM blocked b"                                                                      \
-    " CROSS JOIN local_outbox_dependencies d ON d.depends_on=b.sequence"                                               \
-    " CROSS JOIN local_outbox child ON child.sequence=d.sequence"                                                      \
-    " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL"                                    \
-    " UNION SELECT child.sequence FROM blocked b"                                                                      \
-    " CROSS JOIN local_sync_replacements r ON r.replacement_sequence=b.sequence"                                       \
-    " CROSS JOIN local_outbox_dependencies d ON d.depends_on=r.retired_sequence"                                       \
-    " CROSS JOIN local_outbox child ON child.sequence=d.sequence"                                                      \
-    " WHERE child.scope=?1 AND child.sync_retired=0 AND child.sync_receipt IS NULL)"
-
 // Over `local_server_shadows s`: the entity may be given this version. No work on it is on its way, and none was
 // applied whose result is yet to come.
 #define SHADOW_CURRENT                                                                                                 \
@@ -54,8 +40,8 @@
 
 // Sent so long ago that the server no longer knows whether it was applied: a full snapshot can tell.
 #define OUTCOME_EXPIRED                                                                                                \
-    "(sync_retired=0 AND frozen_envelope IS NOT NULL"                                                                  \
-    " AND json_extract(sync_receipt,'$.code')='operation_window_expired')"
+    "(frozen_envelope IS NOT NULL AND json_extract(sync_receipt,'$.code')='operation_window_expired'"                  \
+    " AND " UNSETTLED("") ")"
 
 // A deck that the server already had from the same archive: a full snapshot brings that one.
 #define ALREADY_INSTALLED                                                                                              \
@@ -80,6 +66,10 @@
     " AND (newer.sync_retired=0 OR json_extract(newer.sync_receipt,'$.status') IN ('conflict','rejected')))"
 
 namespace library::sync {
+
+// Begins a statement with a table `blocked`: the unsettled operations that the condition over `local_outbox o` names,
+// and all that wait for them. ?1 is the scope.
+std::string with_blocked_work(std::string_view condition);
 
 [[nodiscard]] Result<bool> work_pending(sql::Connection& connection, std::int64_t scope, std::string_view kind,
                                         std::string_view id);

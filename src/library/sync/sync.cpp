@@ -129,18 +129,17 @@ Result<Json> state(sql::Connection& connection, std::int64_t scope) {
     const auto& [pending, conflicts, blocked, frozen] = *counts;
     std::optional<std::int64_t> held;
     if (conflicts != 0) {
-        TRY_LET(
-            held,
-            connection.first_integer(
-                WITH_BLOCKED_WORK(
-                    "json_extract(sync_receipt,'$.status') IN ('conflict','rejected')") " SELECT count(*) FROM blocked b CROSS JOIN local_outbox o ON o.sequence=b.sequence"
-                                                                                        " WHERE o.sync_receipt IS NULL AND NOT " AWAITS_DECK,
-                scope));
+        static const std::string waiting_work =
+            with_blocked_work("json_extract(sync_receipt,'$.status') IN ('conflict','rejected')") +
+            " SELECT count(*) FROM blocked b CROSS JOIN local_outbox o ON o.sequence=b.sequence"
+            " WHERE o.sync_receipt IS NULL AND NOT " AWAITS_DECK;
+        TRY_LET(held, connection.first_integer(waiting_work, scope));
     }
     TRY_LET(const auto withdrawn,
             connection.first_integer(
-                "SELECT count(*) FROM local_outbox o WHERE scope=? AND sync_retired=0"
-                " AND (last_sync_problem='access_blocked' OR sync_receipt IS NOT NULL) AND " AWAITS_DECK,
+                "SELECT count(*) FROM local_outbox o WHERE scope=?"
+                " AND (last_sync_problem='access_blocked' OR sync_receipt IS NOT NULL) AND " AWAITS_DECK
+                " AND " UNSETTLED(""),
                 scope));
     TRY_LET(const auto failures,
             connection.first_integer("SELECT count(*) FROM local_outbox o WHERE o.scope=?1"

@@ -417,3 +417,33 @@ TEST(Conflicts, ReleaseWorkWhenItsReplacementIsGivenUp) {
     ASSERT_TRUE(offer.is_object());
     EXPECT_EQ(must(Json::parse(offer["envelope"].text()))["kind"], Json("deck"));
 }
+
+// Answers stay in the queue after they were sent. No step of a synchronisation may read them all again.
+TEST(Conflicts, AreFoundWithoutReadingTheLearningOfYears) {
+    Device device;
+    ASSERT_TRUE(device.edit(retitled("Моя", 1)).is_object());
+    device.meet("server_revision_changed", 9);
+    const auto steps = [&](const Json& request) {
+        int count = 0;
+        const auto counted = [](void* steps) {
+            ++*static_cast<int*>(steps);
+            return 0;
+        };
+        sqlite3_progress_handler(device.connection().handle(), 100, counted, &count);
+        EXPECT_FALSE(device.sync(request).is_string());
+        sqlite3_progress_handler(device.connection().handle(), 0, nullptr, nullptr);
+        return count;
+    };
+    const Json run{{"type", "record_run"}, {"succeeded", true}, {"retry_at", nullptr}};
+    const std::vector<Json> requests{{{"type", "state"}}, {{"type", "conflicts"}}, {{"type", "sync_details"}}, run};
+    std::vector<int> before;
+    for (const Json& request : requests) before.push_back(steps(request));
+    must(device.connection().run(
+        "WITH RECURSIVE answer(number) AS (SELECT 1 UNION ALL SELECT number+1 FROM answer WHERE number<5000)"
+        " INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,protocol_version,"
+        "request_hash,payload,receipt,sync_receipt) SELECT scope,'answer'||number,'review_event','item'||number,'rate',1,"
+        "protocol_version,request_hash,'{}',receipt,'{\"status\":\"applied\"}' FROM answer,local_outbox"));
+    for (std::size_t at = 0; at < requests.size(); ++at) {
+        EXPECT_LT(steps(requests[at]), before[at] + 50) << requests[at].dump();
+    }
+}
