@@ -39,6 +39,12 @@ bool Descriptor::write_all(std::string_view bytes) const {
     return true;
 }
 
+library::Result<void> sync_file(const std::filesystem::path& file) {
+    const Descriptor opened = Descriptor::open(file, O_RDONLY);
+    if (!opened || ::fsync(opened.number()) != 0) return failed();
+    return {};
+}
+
 library::Result<void> sync_directory(const std::filesystem::path& directory) {
     const Descriptor opened = Descriptor::open(directory, O_RDONLY | O_DIRECTORY);
     // Some network file systems can't flush a directory, and have no need to: the file is in its place all the same.
@@ -76,10 +82,7 @@ library::Result<void> StagedFile::write(std::string_view bytes) const {
 
 library::Result<void> StagedFile::commit(const std::filesystem::path& target, Flush flush) {
     if (!target.has_parent_path()) return std::unexpected(library::LibraryError::Storage);
-    if (flush == Flush::Now) {
-        const Descriptor file = Descriptor::open(path_, O_RDONLY);
-        if (!file || ::fsync(file.number()) != 0) return failed();
-    }
+    if (flush == Flush::Now) TRY(sync_file(path_));
     if (unnamed_) {
         std::filesystem::path name = hidden_name(target.parent_path());
         if (::linkat(AT_FDCWD, path_.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0) return failed();

@@ -30,6 +30,7 @@ private:
     int number_;
 };
 
+[[nodiscard]] library::Result<void> sync_file(const std::filesystem::path& file);
 [[nodiscard]] library::Result<void> sync_directory(const std::filesystem::path& directory);
 // Flushes everything on the directory's file system. For many files it is far quicker than one by one.
 [[nodiscard]] library::Result<void> sync_all(const std::filesystem::path& directory);

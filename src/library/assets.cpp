@@ -113,7 +113,14 @@ Result<File> prepare(const std::filesystem::path& directory, std::string_view mi
     std::error_code ignored;
     if (std::filesystem::is_regular_file(path, ignored)) {
         TRY_LET(const std::string stored, read_file(path));
-        if (stored == *bytes) return file;  // else it is damaged and written anew
+        if (stored == *bytes) {
+            // It may be a download's, which flushes its images only when it has them all.
+            if (flush == files::Flush::Now) {
+                TRY(files::sync_file(path));
+                TRY(files::sync_directory(directory));
+            }
+            return file;
+        }  // else it is damaged and written anew
     }
     TRY_LET(auto staged, files::StagedFile::create(directory));
     TRY(staged.write(*bytes));

@@ -90,12 +90,12 @@ Result<void> seed_thumbnails(const Workspace& workspace, const std::string& dige
         TRY_LET(const std::int64_t scope,
                 ensure_workspace(connection, workspace.context.user_id, workspace.context.workspace_id));
         TRY_LET(const auto targets, image_targets(connection, scope, digest, document));
-        const auto changes = sqlite3_total_changes64(connection.handle());
+        const auto changes = connection.total_changes();
         for (const Target& target : targets) {
             TRY_LET(auto file, store_thumbnail(transaction, workspace.images, scope, target));
             if (file) replaced.push_back(std::move(*file));
         }
-        if (sqlite3_total_changes64(connection.handle()) != changes) TRY(files::sync_all(workspace.images));
+        if (connection.total_changes() != changes) TRY(files::sync_all(workspace.images));
         TRY(transaction.commit());
     }
     for (const std::string& hash : replaced) TRY(assets::remove_unreferenced(connection, workspace.images, hash));

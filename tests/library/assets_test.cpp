@@ -1,7 +1,11 @@
 #include "library/assets.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <fstream>
 
 #include "base/base64.h"
@@ -12,6 +16,8 @@
 namespace assets = library::assets;
 
 namespace {
+
+std::atomic<ino_t> last_flushed_image = 0;
 
 const std::string png = std::string("\x89PNG\r\n\x1a\n") + "pixels";
 
@@ -25,6 +31,23 @@ void write(const std::filesystem::path& path, std::string_view bytes) {
 }
 
 }  // namespace
+
+// The program's calls pass through here: what a power cut would take can't be seen otherwise.
+extern "C" int fsync(int file) {
+    struct stat status {};
+    if (::fstat(file, &status) == 0 && S_ISREG(status.st_mode)) last_flushed_image = status.st_ino;
+    return static_cast<int>(::syscall(SYS_fsync, file));
+}
+
+TEST(Assets, FlushesAnImageThatADownloadHasJustWritten) {
+    const test::TemporaryDirectory directory;
+    const auto file = test::must(assets::prepare(directory, "image/png", base64::encode(png), files::Flush::Later));
+    struct stat status {};
+    ASSERT_EQ(::stat((directory.path() / file.hash).c_str(), &status), 0);
+    EXPECT_NE(last_flushed_image, status.st_ino);
+    test::must(assets::prepare(directory, "image/png", base64::encode(png)));
+    EXPECT_EQ(last_flushed_image, status.st_ino);
+}
 
 TEST(Assets, StoresAnImageOnceAndRepairsIt) {
     const test::TemporaryDirectory directory;
