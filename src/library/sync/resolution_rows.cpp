@@ -28,6 +28,10 @@ Json payload_for_all(const std::vector<QueuedWork>& work) {
     const bool learning_changed = std::ranges::any_of(
         work, [](const QueuedWork& operation) { return operation.payload["learningChanged"] == Json(true); });
     if (learning_changed) payload.set("learningChanged", true);
+    // With an edit of the card itself it is more than the renaming of a tag, which nobody would miss.
+    if (std::ranges::any_of(work, [](const QueuedWork& each) { return each.payload["deckTag"].is_null(); })) {
+        payload.erase("deckTag");
+    }
     return payload;
 }
 

@@ -173,6 +173,24 @@ TEST(Conflicts, AreChosenByWhoSeesTheNewestVersions) {
     EXPECT_EQ(choose("local", 9), Json("Материал недоступен на этом устройстве."));
 }
 
+// The user chose their own card, whose last change was a tag renamed in its whole deck; then another device deleted it.
+TEST(Conflicts, SaveAChosenCardWhoseTagWasRenamed) {
+    Device device;
+    ASSERT_TRUE(device.edit(retitled("Моя", 1)).is_object());
+    device.next();
+    const Json rename{{"kind", "deck_tag"}, {"id", deck_id}, {"tag", "Общий Тег"}, {"title", "Новый"}};
+    ASSERT_FALSE(device.edit(rename).is_string());
+    device.meet("server_revision_changed", 9);
+    device.pull({Exchange::server_card(card_id, deck_id, 9, "Их")});
+    ASSERT_TRUE(device.resolve("local").is_object());
+    const Json other = device.next();
+    device.sync({{"type", "ack"}, {"receipt", Device::applied(other, 10)}});
+    device.meet("deleted", 11);
+    device.pull({Exchange::gone("card", card_id, deck_id, 11)});
+    EXPECT_EQ(device.end_run()["rescued"], Json(1));
+    EXPECT_EQ(device.integer("SELECT count(*) FROM local_cards WHERE title='Моя'"), 1);
+}
+
 // Other devices read a card's questions anew only when an edit says that they changed.
 TEST(Conflicts, StillTellOfChangedQuestions) {
     Device device;
