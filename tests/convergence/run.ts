@@ -193,7 +193,9 @@ async function settled(
 async function choose(device: LocalDevice, chance: Chance, memory: Memory, log: Options['log']) {
   for (;;) {
     const items: any[] = await device.sync({ type: 'conflicts' })
-    const open = items.map((item) => ({
+    // Nobody is asked about a deck that the server withdrew.
+    const asked = items.filter(({ kind, server }) => kind !== 'deck' || server?.action === 'upsert')
+    const open = asked.map((item) => ({
       item,
       choices: [
         ...(item.canKeepLocal ? ['local'] : []),
