@@ -3,6 +3,7 @@
 
 #include "base/identifier.h"
 #include "library/learning/internal.h"
+#include "library/sync/records.h"
 
 // The server owns the learning records. A deck's copy of them arrives page by page and is swapped in whole with the
 // last page, so that no reader ever sees half of it.
@@ -61,6 +62,15 @@ Result<void> finish_import(sql::Connection& connection, std::int64_t scope, cons
     TRY(connection.run("DELETE FROM local_learning_server_records WHERE scope=? AND deck_id=?", scope, deck));
     TRY(connection.run("INSERT INTO local_learning_server_records SELECT scope,deck_id,kind,id,entry "
                        "FROM local_learning_stage WHERE scope=? AND deck_id=?",
+                       scope, deck));
+
+    // Ratings of which the server forgot whether it had them: those that it has are done, the others go again.
+    TRY(connection.run("UPDATE local_outbox AS o SET last_sync_problem='not_in_learning',"
+                       "sync_retired=EXISTS(SELECT 1 FROM local_learning_server_records r WHERE r.scope=o.scope "
+                       "AND r.deck_id=?2 AND r.kind='review_event' "
+                       "AND json_extract(r.entry,'$.data.actionId')=o.operation_id) "
+                       "WHERE o.scope=?1 AND " UNSETTLED("") " AND " AWAITS_LEARNING
+                                                             " AND json_extract(o.payload,'$.deckId')=?2",
                        scope, deck));
 
     // Local work goes once the imported records hold all of it; whatever the server hasn't applied yet stays.

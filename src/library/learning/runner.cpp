@@ -2,6 +2,7 @@
 #include "library/installation_history.h"
 #include "library/learning/internal.h"
 #include "library/null_after.h"
+#include "library/sync/records.h"
 
 namespace library::learning {
 namespace {
@@ -105,6 +106,9 @@ struct Runner {
 }  // namespace
 
 Result<Json> pending_decks(sql::Connection& connection, std::int64_t scope, const std::optional<std::string>& first) {
+    static const std::string decks_of_unknown_ratings =
+        "SELECT json_extract(o.payload,'$.deckId') FROM local_outbox o WHERE o.scope=?1 AND " AWAITS_LEARNING
+        " AND " UNSETTLED("");
     static const std::string statement =
         "SELECT json_quote(ready.deck_id) FROM (" + ready_decks +
         ") ready LEFT JOIN local_learning_coverage c ON c.scope=?1 AND c.deck_id=ready.deck_id "
@@ -114,8 +118,9 @@ Result<Json> pending_decks(sql::Connection& connection, std::int64_t scope, cons
         "OR c.position < coalesce((SELECT position FROM local_learning_watermark WHERE scope=?1),0) "
         "OR c.position < coalesce(rw.position,0) OR (rw.scope IS NOT NULL AND r.deck_id IS NULL) "
         "OR (rw.algorithm IS NOT NULL AND (r.algorithm!=rw.algorithm OR r.parameters!=rw.parameters)) "
-        "OR r.eligibility < rw.eligibility ORDER BY ready.deck_id IS NOT ?2,coalesce(c.position,-1),ready.deck_id "
-        "LIMIT 12";
+        "OR r.eligibility < rw.eligibility "
+        "OR ready.deck_id IN (" +
+        decks_of_unknown_ratings + ") ORDER BY ready.deck_id IS NOT ?2,coalesce(c.position,-1),ready.deck_id LIMIT 12";
     TRY_LET(auto decks, connection.rows<Json>(statement, scope, first));
     return Json(std::move(decks));
 }

@@ -120,7 +120,8 @@ Result<Json> sync_details(sql::Connection& connection, std::int64_t scope) {
             "(SELECT json_extract(s.canonical_json,'$.revision') FROM local_server_shadows s WHERE s.scope=o.scope"
             " AND s.entity_kind=o.entity_kind AND s.entity_id=o.entity_id"
             " AND json_extract(s.canonical_json,'$.action')='upsert'),o.last_sync_problem"
-            " FROM local_outbox o WHERE NOT " CARRIED_OVER " AND NOT " AWAITS_DECK " AND ("
+            " FROM local_outbox o WHERE NOT " CARRIED_OVER " AND NOT " AWAITS_DECK " AND NOT " AWAITS_LEARNING
+            " AND o.last_sync_problem IS NOT 'not_in_learning' AND ("
             "(json_extract(o.sync_receipt,'$.status') IN ('rejected','conflict')"
             " AND (o.sync_retired=0 OR (" ONLY_ON_THIS_DEVICE ")))"
             " OR (o.entity_kind='card' AND o.sync_retired=0 AND o.sync_receipt IS NULL"

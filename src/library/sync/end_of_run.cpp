@@ -69,9 +69,11 @@ Result<void> base_on(sql::Transaction& transaction, std::int64_t sequence, std::
 Result<bool> send_again(sql::Transaction& transaction, std::int64_t scope, const Json& item, const Row& row) {
     const std::string_view kind = item["kind"].text();
     if (item["reason"].text() != "operation_window_expired") return false;
-    TRY_LET(const auto examined, transaction->first_integer("SELECT 1 FROM local_outbox WHERE sequence=?"
-                                                            " AND last_sync_problem='snapshot_outcome_unknown'",
-                                                            row.sequence));
+    TRY_LET(const auto examined,
+            transaction->first_integer("SELECT 1 FROM local_outbox o WHERE sequence=?"
+                                       " AND last_sync_problem IN ('snapshot_outcome_unknown','not_in_learning')"
+                                       " AND NOT " AWAITS_LEARNING,
+                                       row.sequence));
     if (!examined) return false;
     std::vector<QueuedWork> work{{row.sequence, row.payload}};
     if (kind != "review_event") {  // every rating stands for itself

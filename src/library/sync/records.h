@@ -43,6 +43,14 @@
     "(frozen_envelope IS NOT NULL AND json_extract(sync_receipt,'$.code')='operation_window_expired'"                  \
     " AND " UNSETTLED("") ")"
 
+// Over `local_outbox o`: a rating that the snapshot can't tell of. Sent twice it would count twice, so the learning of
+// its deck is read first. Of a deck whose learning isn't kept here nothing more can be known.
+#define AWAITS_LEARNING                                                                                                \
+    "(+o.entity_kind='review_event' AND o.last_sync_problem='snapshot_outcome_unknown'"                                \
+    " AND EXISTS(SELECT 1 FROM local_deck_downloads d JOIN local_library_catalog c USING(scope,deck_id)"               \
+    " WHERE d.scope=o.scope AND d.deck_id=json_extract(o.payload,'$.deckId')"                                          \
+    " AND json_extract(c.metadata,'$.type') IN ('workspace','market')))"
+
 // A deck that the server already had from the same archive: a full snapshot brings that one.
 #define ALREADY_INSTALLED                                                                                              \
     "(entity_kind='deck' AND action='create' AND sync_retired=0"                                                       \

@@ -154,6 +154,11 @@ Result<void> reconcile(sql::Transaction& transaction, std::int64_t scope, const 
             TRY(transaction->run("UPDATE local_outbox SET last_sync_problem='snapshot_outcome_unknown'"
                                  " WHERE sequence=?",
                                  operation.sequence));
+            // An import under way may have begun before the rating arrived.
+            if (envelope["kind"].text() == "review_event") {
+                TRY(transaction->run("DELETE FROM local_learning_bootstrap WHERE scope=? AND deck_id=?", scope,
+                                     envelope["payload"]["deckId"].text()));
+            }
             continue;
         }
         // A second receipt is accepted only where there is none.

@@ -95,6 +95,27 @@ TEST_F(ImportTest, SwapsTheRecordsInWithTheLastPage) {
     EXPECT_EQ(learner.integer("SELECT count(*) FROM local_learning_stage"), 0);
 }
 
+// Sent again, the one that the server has would count twice.
+TEST_F(ImportTest, FindsRatingsOfWhichTheServerForgotTheReceipt) {
+    stage(0, {definition()}, false);
+    for (const char* operation : {"had", "lost"}) {
+        learner.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
+                    "request_hash,payload,receipt,frozen_envelope,sync_receipt,last_sync_problem) VALUES "
+                    "(?,?,'review_event',?,'rate',1,'',json_object('deckId',?),'{}','{}',"
+                    "'{\"status\":\"rejected\",\"code\":\"operation_window_expired\"}','snapshot_outcome_unknown')",
+                    learner.where, operation, id("AR1"), test::deck);
+    }
+    const auto end_run = [&] {
+        learner.ask("sync", Json{{"type", "record_run"}, {"succeeded", true}, {"retry_at", nullptr}});
+        return learner.integer("SELECT count(*) FROM local_outbox WHERE sync_receipt IS NULL");
+    };
+    EXPECT_EQ(end_run(), 0);
+    EXPECT_EQ(learner.learning(Json{{"type", "pending_decks"}}), Json::array({test::deck}));
+    stage(0, {definition(), record("review_event", id("AE1"), Json{{"actionId", "had"}})}, false);
+    EXPECT_EQ(learner.learning(Json{{"type", "pending_decks"}}), Json::array());
+    EXPECT_EQ(end_run(), 1);
+}
+
 TEST_F(ImportTest, TellsWhetherASynchronisationHasToComeFirst) {
     const auto awaited = [&](Json deck) { return learner.learning(Json{{"type", "awaited"}, {"deck", deck}}); };
     EXPECT_EQ(awaited(test::deck), Json("download"));
