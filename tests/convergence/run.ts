@@ -193,8 +193,10 @@ async function settled(
 async function choose(device: LocalDevice, chance: Chance, memory: Memory, log: Options['log']) {
   for (;;) {
     const items: any[] = await device.sync({ type: 'conflicts' })
-    // Nobody is asked about a deck that the server withdrew.
-    const asked = items.filter(({ kind, server }) => kind !== 'deck' || server?.action === 'upsert')
+    // Nobody is asked about a deck that the server withdrew, nor about an answer that may yet be sent again.
+    const asked = items.filter(({ kind, server, reason }) =>
+      kind === 'deck' ? server?.action === 'upsert' : kind !== 'review_event' || reason !== 'operation_window_expired',
+    )
     const open = asked.map((item) => ({
       item,
       choices: [
