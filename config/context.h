@@ -4,8 +4,8 @@
 namespace config {
 
 inline constexpr const char* product_name = "Сорвела";
-extern const char* const version;                                // the project's, in CMakeLists.txt
-inline constexpr const char* build_id = "sorvela-20261202-040";  // empty: a build without one
+extern const char* const version;   // the project's, in CMakeLists.txt
+extern const char* const build_id;  // names the sources in reports of faults; may be empty
 extern const char* const release_channel;
 inline constexpr const char* identifier = "ru.sorvela.desktop";  // also the name of the data directory
 

@@ -4,6 +4,7 @@
 namespace config {
 
 const char* const version = SORVELA_VERSION;
+const char* const build_id = SORVELA_BUILD_ID;
 const char* const release_channel = SORVELA_CHANNEL;
 const char* const update_origin = SORVELA_UPDATE_ORIGIN;
 const char* const update_manifest_key = SORVELA_UPDATE_MANIFEST_KEY;
