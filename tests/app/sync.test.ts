@@ -34,6 +34,8 @@ async function signIn(app: App) {
 const panelSays = (app: App, text: string) =>
   app.until((wanted) => document.querySelector('.desktop-library-sync__texts p')?.textContent?.includes(wanted), text)
 
+const shown = (app: App, text: string) => app.until((wanted) => document.body.innerText.includes(wanted), text)
+
 async function synchronise(app: App, outcome = 'Библиотека синхронизирована') {
   await app.click('text=Синхронизировать')
   await app.until(() => !document.querySelector<HTMLButtonElement>('.desktop-library-sync .btn')!.disabled)
@@ -86,43 +88,57 @@ async function changeCard(app: App, number: number, change: (bundle: Bundle) => 
   })
 }
 
-/** A device does so once the server is reached again. */
-async function lookForChanges(app: App) {
-  const look = () => app.eval(() => void window.dispatchEvent(new Event('online')))
+/** Two devices of one account, the second with the deck open. */
+async function openElsewhere() {
+  const [first, second] = [await startDevice(), await startDevice()]
+  await signIn(first)
+  await makeDeck(first)
+  await synchronise(first)
+  await signIn(second)
+  await second.click('text=Столицы Европы')
+  return [first, second] as const
+}
+
+/** One device deletes the deck, and the other hears of it: it looks for changes once the server is reached again. */
+async function deleteElsewhere(first: App, second: App) {
+  await mutate(first, { kind: 'deck', action: 'delete', id: deckId })
+  await synchronise(first)
+  const look = () => second.eval(() => void window.dispatchEvent(new Event('online')))
   server.faults.push({ match: '*', drop: 'before' })
   await look()
   await expect.poll(() => server.faults).toEqual([])
   await look()
 }
 
+/** As after two minutes in another window. */
+const comeBack = (app: App) =>
+  app.eval(() => {
+    const now = Date.now
+    Date.now = () => now() + 120_000
+    window.dispatchEvent(new Event('focus'))
+  })
+
+async function beginTest(app: App) {
+  await app.click('[aria-label="Выбрать маршрут тестирования"]')
+  await app.click('text=Все тесты')
+  await app.keys(Key.Escape)
+  await app.click('text=Пройти тестирование')
+}
+
 test('a deck that another device deleted says so on its open page', async () => {
-  const [first, second] = [await startDevice(), await startDevice()]
-  await signIn(first)
-  await makeDeck(first)
-  await synchronise(first)
-  await signIn(second)
-  await second.click('text=Столицы Европы')
+  const [first, second] = await openElsewhere()
   await second.find('[aria-label="Действия: Столицы Европы"]')
-  await mutate(first, { kind: 'deck', action: 'delete', id: deckId })
-  await synchronise(first)
-  await lookForChanges(second)
+  await deleteElsewhere(first, second)
   await second.find('text=Колода удалена или снята с устройства')
   await second.click('text=К материалам')
   await second.find('text=Учебные материалы')
 })
 
 test('a card that is being written while another device deletes its deck can still be saved', async () => {
-  const [first, second] = [await startDevice(), await startDevice()]
-  await signIn(first)
-  await makeDeck(first)
-  await synchronise(first)
-  await signIn(second)
-  await second.click('text=Столицы Европы')
+  const [first, second] = await openElsewhere()
   await second.click('text=Париж')
   await second.type('.workspace-title', ' весной')
-  await mutate(first, { kind: 'deck', action: 'delete', id: deckId })
-  await synchronise(first)
-  await lookForChanges(second)
+  await deleteElsewhere(first, second)
   const titled = (title: string) => second.sql(`SELECT id FROM local_cards WHERE title='${title}'`)
   await expect.poll(() => titled('Париж'), { timeout: 15_000 }).toEqual([])
 
@@ -140,11 +156,7 @@ test('whoever comes back to an open window finds what another device did meanwhi
   await signIn(second)
   await makeDeck(first)
   await synchronise(first)
-  await second.eval(() => {
-    const now = Date.now
-    Date.now = () => now() + 120_000
-    window.dispatchEvent(new Event('focus'))
-  })
+  await comeBack(second)
   await second.find('text=Столицы Европы')
 })
 
@@ -349,17 +361,13 @@ test('an edit is sent by itself, and what was just added can be learned at once'
   }
 
   // Nobody has told the interface of these cards: the learner is faster than the next synchronisation.
-  const shown = (text: string) => app.until((wanted) => document.body.innerText.includes(wanted), text)
   await addCard(app, 1)
   await app.click('text=Учить')
-  await shown('1 / 4')
+  await shown(app, '1 / 4')
   await app.click('text=Столицы Европы')
   await addCard(app, 2)
-  await app.click('[aria-label="Выбрать маршрут тестирования"]')
-  await app.click('text=Все тесты')
-  await app.keys(Key.Escape)
-  await app.click('text=Пройти тестирование')
-  await shown('1 / 3')
+  await beginTest(app)
+  await shown(app, '1 / 3')
 }, 60_000)
 
 test('what is learned on one device goes on on another', async () => {
@@ -367,7 +375,6 @@ test('what is learned on one device goes on on another', async () => {
   await makeDeck(home, 2)
   await signIn(home)
   await signIn(train)
-  const shown = (app: App, text: string) => app.until((wanted) => document.body.innerText.includes(wanted), text)
   const study = async (app: App) => {
     await app.click('text=Столицы Европы')
     await app.click('text=Учить')
@@ -422,19 +429,11 @@ test('a test whose deck another device extends begins anew with all questions', 
   await signIn(home)
   await signIn(train)
   await train.click('text=Столицы Европы')
-  await train.click('[aria-label="Выбрать маршрут тестирования"]')
-  await train.click('text=Все тесты')
-  await train.keys(Key.Escape)
-  await train.click('text=Пройти тестирование')
-  const shown = (text: string) => train.until((wanted) => document.body.innerText.includes(wanted), text)
-  await shown('1 / 3')
+  await beginTest(train)
+  await shown(train, '1 / 3')
   await addCard(home, 3)
   await synchronise(home)
-  await train.eval(() => {
-    const now = Date.now
-    Date.now = () => now() + 120_000
-    window.dispatchEvent(new Event('focus'))
-  })
+  await comeBack(train)
   await train.click('text=Начать заново')
-  await shown('1 / 4')
+  await shown(train, '1 / 4')
 }, 60_000)
