@@ -337,10 +337,9 @@ Result<std::int64_t> settle_refused(sql::Transaction& transaction, std::int64_t 
     // What a restored server no longer knows isn't refused: it goes again once a whole snapshot was looked through.
     TRY(transaction->run("UPDATE local_outbox SET sync_retired=1,"
                          "last_sync_problem=CASE json_extract(sync_receipt,'$.code') WHEN 'already_exists' THEN NULL "
-                         "ELSE ?2 END WHERE scope=?1 AND action='import' AND " UNSETTLED(
-                             "") " "
-                                 "AND json_extract(sync_receipt,'$.status') IN ('conflict','rejected') "
-                                 "AND json_extract(sync_receipt,'$.code') IS NOT 'operation_window_expired'",
+                         "ELSE ?2 END WHERE scope=?1 AND action='import' "
+                         "AND json_extract(sync_receipt,'$.status') IN ('conflict','rejected') "
+                         "AND json_extract(sync_receipt,'$.code') IS NOT 'operation_window_expired' AND " UNSETTLED(""),
                          scope, untold));
     // An opening is no result of its own.
     TRY_LET(const auto count,

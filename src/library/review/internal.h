@@ -22,6 +22,7 @@ enum class Purpose { Queue, Statistics };
 // Every item that the scheduler may present, or only the one with the given id.
 [[nodiscard]] Result<Items> select(sql::Connection& connection, std::int64_t scope, const Query& query,
                                    const std::optional<std::string>& item);
+
 // Holds the texts of many answers or records, which together are too large to be moved about.
 class Pages {
 public:

@@ -4,6 +4,7 @@
 #include "base/json_parts.h"
 #include "library/learning/internal.h"
 #include "library/review/internal.h"
+#include "library/sync/records.h"
 #include "library/visibility.h"
 
 // What an account reviews. A library has tens of thousands of records, and the database would take longer to put them
@@ -101,8 +102,7 @@ Result<Records> reviewed_records(sql::Connection& connection, std::int64_t scope
         "AND c.canonical_editor_revision=json_extract(r.entry,'$.data.editorRevision') "
         "AND " CARD_ACCESSIBLE " "
         "AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card' "
-        "AND o.entity_id=c.id AND o.sync_retired=0 AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied') "
-        "ORDER BY r.deck_id";
+        "AND o.entity_id=c.id AND " UNSETTLED("o.") ") ORDER BY r.deck_id";
     TRY_LET(auto row, connection.query(statement, scope, decks, query.card_id, item, query.route_id));
     Records records;
     std::vector<Record> found;

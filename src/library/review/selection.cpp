@@ -8,6 +8,7 @@
 #include "library/learning/internal.h"
 #include "library/program/projection.h"
 #include "library/review/internal.h"
+#include "library/sync/records.h"
 #include "library/visibility.h"
 #include "store/fingerprint.h"
 
@@ -264,8 +265,7 @@ static Result<Items> select_program(sql::Connection& connection, std::int64_t sc
         " AND c.canonical_editor_revision=json_extract(s.value,'$.data.editorRevision')"
         " AND NOT " CARD_WITHDRAWN " AND NOT " CARD_DELETED
         " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card'"
-        " AND o.entity_id=c.id AND o.sync_retired=0"
-        " AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied') ORDER BY s.key",
+        " AND o.entity_id=c.id AND " UNSETTLED("o.") ") ORDER BY s.key",
         scope, participation, queue.dump(), item, cycle.is_string() ? std::optional(*cycle.string()) : std::nullopt);
 }
 
