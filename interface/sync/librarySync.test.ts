@@ -4,14 +4,26 @@ import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import type { LocalThumbnails } from '@/material/thumbnails'
 import { LibrarySync } from './librarySync'
 
+const refused = vi.hoisted(() => ({ conflicts: 0 }))
 vi.mock('@/native/bridge', () => ({
-  localLibrary: async (_: unknown, { request }: { request: { type: string } }) =>
-    request.type === 'list' ? { items: [], expected: [] } : { pending: 1, conflicts: 0 },
+  localLibrary: async (_: unknown, { request }: { request: { type: string } }) => {
+    if (request.type === 'prepare') return null
+    return request.type === 'list' ? { items: [], expected: [] } : { pending: 1, ...refused }
+  },
 }))
 
-test('ratings that the server could not take are not left lying', async () => {
+const away = async () => {
+  throw { code: 'http_503' }
+}
+/** Another device changed the deck that was learned: what was done here has to be sent in another way. */
+const refusing = async () => {
+  refused.conflicts = 1
+  return { protocolVersion: 1, projections: {} }
+}
+test.for([away, refusing])('what was learned and the server did not take is not left lying: %o', async (answer) => {
   vi.useFakeTimers()
-  const send = vi.fn().mockRejectedValue({ code: 'http_503' })
+  refused.conflicts = 0
+  const send = vi.fn(away)
   const account = { isActive: () => true, online: true, canWrite: true, sync: send } as unknown as Account
   const library = { reads: { invalidate() {} }, learningChanged() {}, outdate() {} } as unknown as LocalLibraryAdapter
   const sync = new LibrarySync({ account, library, thumbnails: { refresh() {} } as unknown as LocalThumbnails })
@@ -19,9 +31,10 @@ test('ratings that the server could not take are not left lying', async () => {
   await vi.advanceTimersByTimeAsync(100)
   sync.state.phase = 'settled'
 
+  send.mockImplementation(answer as typeof away)
   sync.learned()
   await vi.advanceTimersByTimeAsync(31_000)
-  // Every check of the connection tries again what failed.
+  // A whole synchronisation was tried, and every check of the connection tries again what failed.
   expect(sync.state.phase).toBe('error')
   vi.useRealTimers()
 })

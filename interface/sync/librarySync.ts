@@ -364,8 +364,17 @@ export class LibrarySync implements LibraryWork {
     if (!this.gate.isOpen) return
     if (this.working) return this.learned()
     // A whole synchronisation tells of a failure, and is tried again.
-    await this.flush().catch(() => this.run())
-    if (this.account.isActive()) this.library.learningChanged()
+    const refused = this.state.status.conflicts ?? 0
+    try {
+      await this.flush()
+      if (!this.account.isActive()) return
+      this.library.learningChanged()
+      // Refused because another device changed the deck: only the end of a whole synchronisation sends it in another way.
+      const { conflicts } = await this.local<SyncState>({ type: 'state' })
+      if (conflicts > refused) this.run()
+    } catch {
+      this.run()
+    }
   }
 
   private async runManually(full = false) {
