@@ -370,27 +370,29 @@ test('an edit is sent by itself, and what was just added can be learned at once'
   await shown(app, '1 / 3')
 }, 60_000)
 
+async function study(app: App) {
+  await app.click('text=Столицы Европы')
+  await app.click('text=Учить')
+}
+
+async function answer(app: App) {
+  await app.eval(() => {
+    const prompt = document.querySelector('.question-panel__header h1')!.textContent!.trim()
+    const options = [...document.querySelectorAll<HTMLLabelElement>('.quiz__option')]
+    options.find((option) => option.innerText.trim() === prompt)!.click()
+  })
+  await app.click('text=Ответить')
+  await shown(app, 'Верно')
+}
+
 test('what is learned on one device goes on on another', async () => {
   const [home, train] = (await Promise.all([startDevice(), startDevice()])) as [App, App]
   await makeDeck(home, 2)
   await signIn(home)
   await signIn(train)
-  const study = async (app: App) => {
-    await app.click('text=Столицы Европы')
-    await app.click('text=Учить')
-  }
   const leave = async (app: App) => {
     await app.click('text=Библиотека')
     await synchronise(app)
-  }
-  const answer = async (app: App) => {
-    await app.eval(() => {
-      const prompt = document.querySelector('.question-panel__header h1')!.textContent!.trim()
-      const options = [...document.querySelectorAll<HTMLLabelElement>('.quiz__option')]
-      options.find((option) => option.innerText.trim() === prompt)!.click()
-    })
-    await app.click('text=Ответить')
-    await shown(app, 'Верно')
   }
 
   await study(home)
@@ -435,5 +437,35 @@ test('a test whose deck another device extends begins anew with all questions', 
   await synchronise(home)
   await comeBack(train)
   await train.click('text=Начать заново')
+  await shown(train, '1 / 4')
+}, 60_000)
+
+test('a run that was finished after another device extended its deck is sent by itself, and the next one begins', async () => {
+  const [home, train] = [await startDevice(), await startDevice()]
+  await makeDeck(home, 1)
+  await signIn(home)
+  await signIn(train)
+  const runs = () => {
+    const receipts: Record<string, string>[] = server.do.state!(account).receipts
+    return new Set(receipts.flatMap(({ kind, id, status }) => (kind + status === 'study_runapplied' ? [id] : []))).size
+  }
+  await study(train)
+  await shown(train, '1 / 2')
+  await train.click('text=Библиотека')
+  await expect.poll(runs, { timeout: 10_000 }).toBe(1)
+
+  await study(train)
+  await addCard(home, 1)
+  await synchronise(home)
+  await train.click('[aria-label="Следующий шаг"]')
+  await train.find('.quiz__option')
+  await answer(train)
+  await train.click('text=Дальше')
+  await shown(train, 'Изучение колоды завершено')
+  await train.click('text=Библиотека')
+  // What no longer fits the interrupted run went as a run of its own.
+  await expect.poll(runs, { timeout: 10_000 }).toBe(2)
+  await panelSays(train, 'Библиотека синхронизирована')
+  await study(train)
   await shown(train, '1 / 4')
 }, 60_000)

@@ -157,14 +157,22 @@ Result<Json> study_state(sql::Connection& connection, std::int64_t scope, const 
                 "ORDER BY json_extract(entry,'$.data.lastOpenedAt') DESC,id DESC LIMIT 1",
                 scope, deck, route, text_or_null(progress["activeRunId"]), text_or_null(progress["completedAt"])));
     const Json entry = first_of(std::move(runs));
-    return Json{{"deckId", deck},
-                {"workRevision", 0},
-                {"serverRevision", entry["revision"]},
-                {"utc", utc},
-                {"definition", study},
-                {"progress", progress},
-                {"entry", entry},
-                {"interrupted", progress["activeRunId"].is_null() && study["interrupted"] == Json(true)}};
+    // The server tells of the interrupted run until the route is begun anew on it; what was done without it came as
+    // whole runs.
+    TRY_LET(const auto interrupted_at,
+            connection.first_text("SELECT json_extract(entry,'$.data.lastOpenedAt') FROM local_learning_read_records "
+                                  "WHERE scope=? AND deck_id=? AND kind='study_run' AND id=?",
+                                  scope, deck, text_or_null(study["interruptedRunId"])));
+    const bool finished_since = interrupted_at && entry["data"]["lastOpenedAt"].text() > *interrupted_at;
+    return Json{
+        {"deckId", deck},
+        {"workRevision", 0},
+        {"serverRevision", entry["revision"]},
+        {"utc", utc},
+        {"definition", study},
+        {"progress", progress},
+        {"entry", entry},
+        {"interrupted", progress["activeRunId"].is_null() && study["interrupted"] == Json(true) && !finished_since}};
 }
 
 Result<Json> study_entry(sql::Connection& connection, std::int64_t scope, const std::string& deck) {
