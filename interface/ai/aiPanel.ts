@@ -1,40 +1,18 @@
-import { computed, effectScope, proxyRefs, ref, shallowRef, watch } from 'vue'
+import { computed, effectScope, proxyRefs, ref, shallowRef } from 'vue'
 import { useUiStore } from '@/shared/ui'
-import { coverageActions, type AiAction } from './actions'
+import { useApplying } from './applying'
 import { useAvailability } from './availability'
 import { AiClient } from './client'
-import { hasTarget, onePerKey, type AiSession, type Core, type Notify } from './core'
+import { hasTarget, type AiSession, type Core, type Notify } from './core'
+import { useFollowing } from './following'
 import { holdOperations } from './heldOperations'
 import { useHistory } from './history'
 import { placeOf, useLaunching } from './launch'
-import { aiMessage } from './messages'
 import { sameLinkContext, sameTarget } from './operations'
 import { useStarts } from './starts'
 import { AiStorage } from './storage'
-import {
-  isActive,
-  isRefusal,
-  type AiOperation,
-  type AiTarget,
-  type AppliedCandidate,
-  type Candidate,
-  type DisplayContext,
-  type Integration,
-  type Payload,
-} from './types'
-
-const watchingMs = 5_000
-const restingMs = 30_000
-
-/** Their answers are applied in the form the server gave them. */
-const keepsPayload = new Set<AiAction>([
-  'suggest_card_links',
-  'suggest_improvement',
-  'suggest_card_layout',
-  'generate_card_content',
-  'suggest_card_table',
-  'fill_table_cell',
-])
+import { isActive, type AiOperation, type AiTarget, type DisplayContext, type Integration } from './types'
+import { useWithdrawing } from './withdrawing'
 
 export interface AiPanelOptions {
   storage?: AiStorage
@@ -85,7 +63,7 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
       if (operation.content_unavailable_reason && contexts.value.has(operation.id)) {
         contexts.value = new Map([...contexts.value].filter(([id]) => id !== operation.id))
       }
-      scheduleStatus()
+      following.scheduleStatus()
     },
     finished: () => void access.check(true),
   })
@@ -96,7 +74,7 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
       history.bind(current.section, availability?.history_target ?? availability?.target)
     } else history.bind('', null)
     if (!loading.value && !visible.value) open.value = false
-    scheduleAvailability()
+    following.scheduleAvailability()
   })
   const history = useHistory(core, held, (id) => hiddenResponses.value.has(id))
   const starts = useStarts(core, held, { error: fail, accepted })
@@ -198,8 +176,8 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
     if (answer && open.value) void access.checkLinkPrice()
     if (answer && history.scope.value && !history.state.value.loaded) void history.reload()
     continueNavigation(next)
-    scheduleStatus()
-    scheduleAvailability()
+    following.scheduleStatus()
+    following.scheduleAvailability()
   }
 
   function setPageContext(context: Integration) {
@@ -243,263 +221,11 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
     held.announced.value = new Set(active)
   }
 
-  /* ---- Following ---- */
+  /* ---- Requests and their answers ---- */
 
-  let statusTimer: ReturnType<typeof setTimeout> | undefined
-  let availabilityTimer: ReturnType<typeof setTimeout> | undefined
-  let asking = false
-
-  const isWatching = computed(
-    () =>
-      held.watched.value.length > 0 ||
-      held.unresolved.size > 0 ||
-      (held.admission.value?.actor_count ?? 0) > held.ownActive.value ||
-      starts.unconfirmed.value,
-  )
-
-  function scheduleStatus() {
-    clearTimeout(statusTimer)
-    if (!core.follows()) return
-    const expiries = starts.pending.value.map(({ expiresAt }) => Date.parse(expiresAt) - now()).filter((ms) => ms > 0)
-    const delay = Math.min(isWatching.value ? watchingMs : restingMs, ...expiries)
-    statusTimer = setTimeout(askStatus, delay)
-  }
-
-  const watchedIds = () => [...held.unresolved, ...held.watched.value]
-
-  async function askStatus() {
-    if (asking || !core.follows()) return
-    asking = true
-    try {
-      const more = (held.admission.value?.actor_count ?? 0) > held.ownActive.value
-      if (isWatching.value) await held.refresh(watchedIds(), { withActive: more })
-      else await held.listActive()
-      if (starts.unconfirmed.value) await starts.retry(false)
-    } finally {
-      asking = false
-      scheduleStatus()
-    }
-  }
-
-  function scheduleAvailability() {
-    clearTimeout(availabilityTimer)
-    if (!core.follows() || !integration.value) return
-    const { value: availability } = access.availability
-    const moments = [
-      ...Object.values(availability?.action_availability ?? {}).map((action) => action?.retry_at),
-      availability?.workspace_allowance?.next_grant_at,
-    ]
-    const waits = moments.map((moment) => Date.parse(moment ?? '') - now()).filter((ms) => ms > 0)
-    const delay = Math.min(restingMs, ...waits)
-    availabilityTimer = setTimeout(async () => {
-      await access.check(true)
-      scheduleAvailability()
-    }, delay)
-  }
-
-  async function refresh() {
-    if (!core.follows()) return
-    await held.refresh([...watchedIds(), ...(selected.value ? [selected.value.id] : [])], { withActive: true })
-    if (starts.unconfirmed.value) await starts.retry(false)
-    await access.check(true)
-    if (history.hasFailed()) await history.retry()
-    else if (open.value) {
-      void access.checkLinkPrice()
-      await history.reload()
-    }
-  }
-
-  watch(isWatching, scheduleStatus)
-  watch(
-    () => session.online,
-    (online) => {
-      clearTimeout(statusTimer)
-      clearTimeout(availabilityTimer)
-      if (!online) return
-      scheduleStatus()
-      void begin()
-    },
-  )
-
-  /** Another window of the application started something, or learned what became of it. */
-  const onStorage = (event: StorageEvent) => {
-    if (!storage.isPendingKey(event.key)) return
-    starts.readPending()
-    if (starts.unconfirmed.value) void starts.retry(false)
-  }
-  const onVisibility = () => {
-    scheduleStatus()
-    scheduleAvailability()
-    if (!document.hidden) void refresh()
-  }
-  window.addEventListener('storage', onStorage)
-  document.addEventListener('visibilitychange', onVisibility)
-
-  /** Picks up what was under way when the application was closed, or the connection lost. */
-  async function begin() {
-    if (!core.follows()) return
-    if (starts.pending.value.length) await starts.retry()
-    for (const id of [...held.unresolved]) if (core.follows()) await held.reload(id)
-    await refresh()
-    scheduleStatus()
-  }
-  void begin()
-
-  /* ---- Answers ---- */
-
-  const edited = shallowRef<ReadonlyMap<string, Payload>>(new Map())
-  const applying = ref<string | null>(null)
-  const applicationMessages = shallowRef<ReadonlyMap<string, string>>(new Map())
-  const applicationResults = shallowRef<ReadonlyMap<string, AppliedCandidate[]>>(new Map())
-  /** What was taken over, each with the contents that the card had without it. */
-  const applied = shallowRef<ReadonlyMap<string, readonly string[]>>(new Map())
-
-  const candidatesFor = (operation: AiOperation): Candidate[] =>
-    (operation.suggestions ?? [])
-      .filter(({ payload }) => payload)
-      .map(({ id, payload }) => ({ id, payload: edited.value.get(id) ?? payload }))
-
-  function isForThisContent({ id }: AiOperation): boolean {
-    const identity = integration.value?.contentIdentity
-    const known = storage.revisionsOf(id)
-    return !known.length || (identity !== undefined && known.includes(identity))
-  }
-
-  /** Whoever took it back with "undo" may apply it again. */
-  const isTakenBack = (id: string) => applied.value.get(id)!.includes(integration.value?.contentIdentity ?? '')
-
-  const isApplied = (id: string, operation: AiOperation) =>
-    (applied.value.has(id) && !isTakenBack(id)) || integration.value?.isApplied?.(id, operation) === true
-
-  const say = (operation: AiOperation, text: string) =>
-    (applicationMessages.value = new Map([...applicationMessages.value, [operation.id, text]]))
-
-  const changedWarning = 'Исходная редакция карточки изменилась. Запустите команду для текущей редакции.'
-
-  async function apply(chosen: Candidate[], extra?: Record<string, unknown>, operation = selected.value) {
-    const { value: current } = integration
-    if (!operation || loading.value || !session.writable || !current?.apply || applying.value) return
-    if (!matchesCurrentTarget(operation)) return
-    current.settle?.()
-    const known = new Map((operation.suggestions ?? []).map((candidate) => [candidate.id, candidate]))
-    if (!chosen.every(({ id }) => known.has(id))) return
-    const unchanged = () => isForThisContent(operation)
-    if (!unchanged()) return notify(changedWarning, 'warning')
-
-    applying.value = operation.id
-    say(operation, '')
-    try {
-      const before = current.contentIdentity
-      const stillThere = () => {
-        const now = held.find(operation.id)
-        return (
-          core.alive() &&
-          integration.value === current &&
-          !!now &&
-          now.result_available !== false &&
-          !now.content_unavailable_reason &&
-          sameTarget(now.target, operation.target)
-        )
-      }
-      // Without the server an answer that is already here may be used as long as the card is the same.
-      const confirm = async () => {
-        if (!(await held.reload(operation.id))) throw new Error('Не удалось проверить ответ. Повторите применение.')
-        return stillThere() && unchanged()
-      }
-      if (!(await confirm())) return
-      await access.check(true)
-      if (!stillThere() || !unchanged()) return
-      const candidates = keepsPayload.has(operation.type) ? chosen.map(({ id }) => known.get(id)!) : chosen
-      const answer = await current.apply(held.find(operation.id)!, candidates, extra, confirm)
-      if (!core.alive() || !answer) return
-      const results = answer === true ? chosen.map(({ id }) => ({ id, added: true })) : answer.candidates
-      noteApplied(operation, results, answer !== true, before)
-    } catch (failure) {
-      if (core.alive()) applyFailed(operation, aiMessage(failure))
-    } finally {
-      applying.value = null
-    }
-  }
-
-  function applyFailed(operation: AiOperation, text: string) {
-    if (operation.repeat_scope?.table_cell) say(operation, text)
-    else fail(text)
-  }
-
-  function noteApplied(operation: AiOperation, results: AppliedCandidate[], each: boolean, before?: string) {
-    const without = before === undefined ? [] : [...storage.revisionsOf(operation.id), before]
-    const added = results.filter((result) => result.added).map(({ id }) => [id, without] as const)
-    applied.value = new Map([...applied.value, ...added])
-    if (each) applicationResults.value = new Map([...applicationResults.value, [operation.id, results]])
-    const refused = results.filter(({ added }) => !added)
-    if (refused.length) {
-      const reasons = [...new Set(refused.flatMap(({ reason }) => reason ?? []))].join(' ')
-      say(operation, `Не добавлено: ${refused.length}. ${reasons}`)
-    }
-    if (operation.type === 'suggest_card_layout') notify('Оформление применено. Сохраните карточку.', 'success')
-    // The card is now another one than requests were made for, but only by an answer: the others still fit it.
-    const identity = integration.value?.contentIdentity
-    for (const { id } of held.list.value) {
-      const known = storage.revisionsOf(id)
-      if (!identity || !before || known.includes(identity) || !known.includes(before)) continue
-      storage.keepRevisions(id, [...known, identity])
-    }
-  }
-
-  /* ---- Cancelling, removing, hiding ---- */
-
-  const cancellationMessages = shallowRef<ReadonlyMap<string, string>>(new Map())
-  const busyIds = shallowRef<ReadonlySet<string>>(new Set())
-  const once = onePerKey<void>()
-
-  const exclusively = (operation: AiOperation, work: () => Promise<void>) =>
-    once(operation.id, async () => {
-      busyIds.value = new Set([...busyIds.value, operation.id])
-      try {
-        await work()
-      } finally {
-        busyIds.value = new Set([...busyIds.value].filter((id) => id !== operation.id))
-      }
-    })
-
-  const cancel = (operation: AiOperation) =>
-    exclusively(operation, async () => {
-      const answer = (text: string) =>
-        (cancellationMessages.value = new Map([...cancellationMessages.value, [operation.id, text]]))
-      answer('')
-      try {
-        const cancelled = await core.client.cancel(operation.id)
-        if (cancelled) held.merge(cancelled)
-        await held.listActive()
-      } catch {
-        const unconfirmed = 'Не удалось подтвердить отмену. Обновите состояние.'
-        if (!(await held.reload(operation.id))) return void answer(unconfirmed)
-        const current = held.find(operation.id)
-        if (!current || !isActive(current)) return
-        const tooLate = current.status === 'running' || !current.can_cancel
-        answer(tooLate ? 'Запрос уже выполняется, отменить его нельзя' : unconfirmed)
-      }
-    })
-
-  const removeFromHistory = (operation: AiOperation) =>
-    exclusively(operation, async () => {
-      if (!operation.can_remove_from_history) return
-      try {
-        await core.client.removeFromHistory(operation.id)
-      } catch {
-        await held.reload(operation.id)
-        if (held.find(operation.id)) {
-          return notify('Не удалось удалить запись из истории AI. Повторите попытку.', 'error')
-        }
-      }
-      const listed = history.includes(operation)
-      held.remove(operation.id)
-      storage.forgetRevisions(operation.id)
-      if (listed) {
-        history.clear()
-        await history.reload()
-      }
-    })
+  const following = useFollowing(core, { held, access, starts, history, open, selected })
+  const answers = useApplying(core, { held, access, loading, selected, matchesCurrentTarget, fail })
+  const withdrawing = useWithdrawing(core, held, history)
 
   function setHidden(id: string, hidden: boolean) {
     const ids = new Set(hiddenResponses.value)
@@ -587,7 +313,7 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
     detach,
     show,
     close,
-    refresh,
+    refresh: following.refresh,
     reloadOperation: (id: string) => held.reload(id),
 
     historyLoading: history.loading,
@@ -599,17 +325,17 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
 
     matchesCurrentTarget,
     contextFor,
-    candidatesFor,
-    editCandidate: (id: string, payload: Payload) => (edited.value = new Map([...edited.value, [id, payload]])),
-    isApplied,
-    apply,
-    applying,
-    applicationMessages,
-    applicationResults,
-    cancel,
-    cancellationMessages,
-    busyIds,
-    removeFromHistory,
+    candidatesFor: answers.candidatesFor,
+    editCandidate: answers.editCandidate,
+    isApplied: answers.isApplied,
+    apply: answers.apply,
+    applying: answers.applying,
+    applicationMessages: answers.messages,
+    applicationResults: answers.results,
+    cancel: withdrawing.cancel,
+    cancellationMessages: withdrawing.messages,
+    busyIds: withdrawing.busyIds,
+    removeFromHistory: withdrawing.removeFromHistory,
     hiddenResponses,
     isHidden: (operation: AiOperation) => !isActive(operation) && hiddenResponses.value.has(operation.id),
     hideResponse: (id: string) => setHidden(id, true),
@@ -623,19 +349,9 @@ function build(session: AiSession, options: AiPanelOptions, stopScope: () => voi
     end() {
       ended = true
       open.value = false
-      clearTimeout(statusTimer)
-      clearTimeout(availabilityTimer)
+      following.end()
       access.end()
-      window.removeEventListener('storage', onStorage)
-      document.removeEventListener('visibilitychange', onVisibility)
       stopScope()
     },
   })
 }
-
-/** Nothing of such an answer can be put anywhere. */
-export const isReadOnly = (operation: AiOperation): boolean =>
-  operation.type === 'evaluate_card' ||
-  coverageActions.has(operation.type) ||
-  isRefusal(operation) ||
-  !operation.suggestions?.length

@@ -25,6 +25,8 @@ interface State {
 const fresh = (): State => ({ ids: new Set(), page: 0, last: 1, anchor: null, tail: null, loaded: false })
 const keyOf = (scope: Scope) => JSON.stringify([scope.section, scope.workspace_id, scope.root_deck_id])
 
+export type History = ReturnType<typeof useHistory>
+
 /** Earlier requests of the deck that is open, page by page. Each deck's pages stay loaded while others are looked at. */
 export function useHistory(core: Core, held: HeldOperations, isHidden: (id: string) => boolean) {
   const scope = shallowRef<Scope | null>(null)

@@ -1,6 +1,6 @@
 import { coverageActions } from './actions'
 import { isRecord, recordsOf, textOf } from './foreign'
-import { isActive, type AiOperation, type AiTarget, type LinkContext } from './types'
+import { isActive, isRefusal, type AiOperation, type AiTarget, type LinkContext } from './types'
 
 const kindOf = (target: AiTarget) => target.kind ?? 'card'
 const equal = (a: unknown, b: unknown) => (a ?? null) === (b ?? null)
@@ -95,3 +95,10 @@ export function mergeOperation(held: readonly AiOperation[], news: AiOperation):
 
 export const withoutTarget = (held: readonly AiOperation[], target: AiTarget) =>
   held.map((operation) => (sameTarget(operation.target, target) ? withoutContent(operation) : operation))
+
+/** Nothing of such an answer can be put anywhere. */
+export const isReadOnly = (operation: AiOperation): boolean =>
+  operation.type === 'evaluate_card' ||
+  coverageActions.has(operation.type) ||
+  isRefusal(operation) ||
+  !operation.suggestions?.length
