@@ -1,9 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
 import { App } from './driver'
-
-const deckId = '01JGZ6W2K3M4N5P6Q7R8S9T0VA'
-const cardId = '01JGZ6W2K3M4N5P6Q7R8S9T0VC'
+import { cardId, deckId, identity, makeSmallDeck } from './material'
 
 let server: Server
 let app: App
@@ -43,20 +41,6 @@ async function menu(entry: string, of = app) {
 const shows = (text: string, of = app) => of.until((wanted) => document.body.innerText.includes(wanted), text)
 const lacks = (text: string, of = app) => of.until((wanted) => !document.body.innerText.includes(wanted), text)
 
-async function makeDeck(title: string) {
-  const { installation_id, context_id } = await status()
-  const mutate = (change: object) =>
-    app.invoke('local_library', {
-      identity: { installation_id, context_id },
-      command: { type: 'mutate', operation: crypto.randomUUID(), change },
-    })
-  await mutate({ kind: 'deck', action: 'create', deckKind: 'deck', id: deckId, lineId: deckId, title })
-  const card = { orientation: 'portrait', width: 900, height: 1340, background: { color: 'white' } }
-  const document = { schemaVersion: 2, card, grid: { columns: 45, rowHeight: 20, gap: 0 }, nodes: [] }
-  const bundle = { deckId, title: 'Привет', meta: { tags: [] }, document, assets: [], recallItems: [], quizzes: [] }
-  await mutate({ kind: 'card', action: 'create', id: cardId, expectedLocalRevision: 0, bundle })
-}
-
 /** Begins to write in the card editor, until its first draft is kept. */
 async function writeCard() {
   await app.click('text=Добавить текст')
@@ -64,7 +48,7 @@ async function writeCard() {
 }
 
 test('a learner signs in with a library, works on without a connection and signs out', async () => {
-  await makeDeck('Испанский')
+  await makeSmallDeck(app)
   await signIn(app, 'anna@example.org', 'wrong')
   await app.find('.login-form [role=alert]')
   expect(await app.eval(() => document.querySelector<HTMLInputElement>('input[name=password]')!.value)).toBe('')
@@ -77,7 +61,7 @@ test('a learner signs in with a library, works on without a connection and signs
     (server.do.state!('anna@example.org').entities as { kind: string; id: string }[])
       .filter(({ kind }) => kind !== 'route')
       .map(({ id }) => id)
-  await expect.poll(sent, { timeout: 15_000 }).toEqual([deckId, cardId])
+  await expect.poll(sent, { timeout: 15_000 }).toEqual([deckId, cardId(0)])
 
   server.faults.push({ match: '*', times: 0, drop: 'before' })
   await app.restart()
@@ -96,7 +80,7 @@ test('a learner signs in with a library, works on without a connection and signs
 })
 
 test('one device ends the session of another, which says so and keeps its library', async () => {
-  await makeDeck('Испанский')
+  await makeSmallDeck(app)
   await signIn()
   await app.find('text=Меню аккаунта')
   const { profile } = await status()
@@ -195,13 +179,11 @@ test('what the account costs is shown without a connection too, and paid for in 
 })
 
 test('a card of the account opens in a window of its own, until the account is left', async () => {
-  await makeDeck('Испанский')
+  await makeSmallDeck(app)
   await signIn()
   await app.find('text=Меню аккаунта')
-  const { user_id, workspace_id, device_id } = (await status()).profile
   const main = (await app.windows())[0]!
-  const identity = [user_id, workspace_id, device_id]
-  await app.invoke('open_sync_card_window', { identity, card: cardId, program: null })
+  await app.invoke('open_sync_card_window', { identity: await identity(app), card: cardId(0), program: null })
   let opened: string | undefined
   while (!opened) opened = (await app.windows()).find((handle) => handle !== main)
   await app.use(opened)

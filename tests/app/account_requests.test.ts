@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
 import { App } from './driver'
+import { createDeck, deckId, mutate } from './material'
 
 const credentials = { email: 'anna@example.org', password: 'secret' }
-const deckId = '01JGZ6W2K3M4N5P6Q7R8S9T0VA'
 const selectionId = '01JGZ6W2K3M4N5P6Q7R8S9T0VB'
 const builtInDeck = '01M49THV00HM52H949E3WZE96Y'
 
@@ -30,21 +30,12 @@ const login = (changed = {}) => app.invoke<Status>('session_login', { ...credent
 const keyOf = ({ profile }: Status) => [profile.user_id, profile.workspace_id, profile.device_id]
 const profile = (identity: string[], request: object) => app.invoke('profile_http', { identity, request })
 
-const create = async (change: object) => {
-  const { installation_id, context_id } = await status()
-  const command = {
-    type: 'mutate',
-    operation: crypto.randomUUID(),
-    change: { action: 'create', kind: 'deck', ...change },
-  }
-  return app.invoke('local_library', { identity: { installation_id, context_id }, command })
-}
-
 test('what was made on the device is in the account after signing in', async () => {
-  await create({ id: deckId, lineId: deckId, deckKind: 'deck', title: 'Испанский' })
+  await createDeck(app, 'Испанский')
   // The built-in deck stays on the device, so the account's selection can't hold its card.
   const [card] = app.sql(`SELECT id FROM local_cards WHERE deck_id='${builtInDeck}' LIMIT 1`)
-  await create({ id: selectionId, lineId: selectionId, deckKind: 'selection', title: 'Лучшее', cardIds: [card] })
+  const selection = { id: selectionId, lineId: selectionId, deckKind: 'selection', title: 'Лучшее', cardIds: [card] }
+  await mutate(app, { kind: 'deck', action: 'create', ...selection })
 
   // Cut off right after the account was stored, the next start finishes the work.
   app.sql("CREATE TRIGGER fault BEFORE UPDATE OF scope ON local_decks BEGIN SELECT RAISE(ABORT,'fault'); END")
@@ -88,12 +79,7 @@ test('a deleted account leaves the device, even if that fails at first', async (
     app.sql(
       "SELECT count(*) FROM device_profile_receipts UNION ALL SELECT count(*) FROM local_workspaces WHERE user_id!='@installation'",
     )
-  const command = {
-    type: 'mutate',
-    operation: crypto.randomUUID(),
-    change: { kind: 'deck', action: 'create', id: deckId, lineId: deckId, deckKind: 'deck', title: 'Личное' },
-  }
-  await app.invoke('local_library', { identity, command })
+  await createDeck(app, 'Личное')
   app.sql("CREATE TRIGGER fault BEFORE DELETE ON local_workspaces BEGIN SELECT RAISE(ABORT,'fault'); END")
   await expect(profile(identity, { type: 'delete_account', current_password: 'secret' })).rejects.toMatchObject({
     code: 'local',

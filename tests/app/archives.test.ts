@@ -3,36 +3,15 @@ import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { startServer } from '../server/server.mjs'
 import { App } from './driver'
+import { deckId, identity, makeSmallDeck, mutate } from './material'
 
 let app: App
 afterEach(() => app.close())
 
-const deckId = '01JGZ6W2K3M4N5P6Q7R8S9T0VA'
-const cardId = '01JGZ6W2K3M4N5P6Q7R8S9T0VC'
-
-async function identity() {
-  const { installation_id, context_id } = await app.invoke<Record<string, string>>('session_status')
-  return { installation_id, context_id }
-}
-async function mutate(change: object) {
-  const command = { type: 'mutate', operation: crypto.randomUUID(), change }
-  return app.invoke('local_library', { identity: await identity(), command })
-}
 /** Calls a command that shows a file chooser, and chooses. */
 async function choosing<T>(path: string, command: string, args: object) {
   app.answer(path)
-  return app.invoke<T>(command, { identity: await identity(), ...args })
-}
-
-async function makeDeck() {
-  const lineId = deckId
-  await mutate({ kind: 'deck', action: 'create', deckKind: 'deck', id: deckId, lineId, title: 'Испанский' })
-  const node = { id: 'a', type: 'text', x: 0, y: 0, w: 9, h: 9, z: 1, content: { format: 'html', html: '<p>Hola</p>' } }
-  const card = { orientation: 'portrait', width: 900, height: 1340, background: { color: 'white' } }
-  const document = { schemaVersion: 2, card, grid: { columns: 45, rowHeight: 20, gap: 0 }, nodes: [node] }
-  const bundle = { deckId, title: 'Привет', meta: { tags: ['a1'] }, document, assets: [], recallItems: [], quizzes: [] }
-  await mutate({ kind: 'card', action: 'create', id: cardId, expectedLocalRevision: 0, bundle })
-  return document
+  return app.invoke<T>(command, { identity: await identity(app), ...args })
 }
 
 test('a deck goes out as a file and comes back as it was', async () => {
@@ -40,7 +19,7 @@ test('a deck goes out as a file and comes back as it was', async () => {
   const folder = join(app.data, 'files')
   mkdirSync(folder)
   const file = join(folder, 'Колода.sorvela')
-  const document = await makeDeck()
+  const document = await makeSmallDeck(app)
 
   const save = (path: string) => choosing<boolean>(path, 'save_archive_export', { localDeck: deckId })
   expect(await save('')).toBe(false)
@@ -50,7 +29,7 @@ test('a deck goes out as a file and comes back as it was', async () => {
   const open = (path: string) => choosing<Record<string, unknown>>(path, 'import_deck_archive', {})
   expect(await open('')).toBeNull()
   expect(await open(file)).toMatchObject({ duplicate: { deck_id: deckId }, filename: 'Колода.sorvela' })
-  await mutate({ kind: 'deck', action: 'delete', id: deckId })
+  await mutate(app, { kind: 'deck', action: 'delete', id: deckId })
   const imported = await open(file)
   expect(imported).toMatchObject({ cards: 1, assets: 0, warnings: [], size: statSync(file).size })
   const stored = app.sql(`SELECT json_extract(bundle,'$.document') FROM local_cards WHERE deck_id='${imported.deckId}'`)
@@ -69,12 +48,9 @@ test('an account exports through its server, and on its own while the server is 
   app = await App.start({ server })
   const folder = join(app.data, 'files')
   mkdirSync(folder)
-  await makeDeck()
-  const { profile } = await app.invoke<{ profile: Record<string, string> }>('session_login', {
-    email: 'anna@example.org',
-    password: 'secret',
-  })
-  const account = [profile.user_id, profile.workspace_id, profile.device_id]
+  await makeSmallDeck(app)
+  await app.invoke('session_login', { email: 'anna@example.org', password: 'secret' })
+  const account = await identity(app)
   const look = () => app.eval(() => void window.dispatchEvent(new Event('online')))
   await look()
   await app.until(() => document.body.innerText.includes('Библиотека синхронизирована'))
@@ -93,8 +69,7 @@ test('an account exports through its server, and on its own while the server is 
     expect(readFileSync(join(folder, name)).subarray(0, 4).toString('latin1')).toBe('PK\x03\x04')
     // Nothing sends this edit but the next export.
     const change = { kind: 'deck', action: 'update', id: deckId, title: 'Испанский', description: 'Первые слова' }
-    const command = { type: 'mutate', operation: crypto.randomUUID(), change }
-    await app.invoke('local_library', { identity: account, command })
+    await mutate(app, change)
   }
   expect(readFileSync(join(folder, '2.sorvela')).includes('Первые слова')).toBe(true)
   expect(asked('/deck-exports')).toBe(2)
@@ -129,9 +104,7 @@ test('an account exports through its server, and on its own while the server is 
   const save = { identity: account, localDeck: deckId }
   await expect(app.invoke('save_archive_export', save)).rejects.toMatchObject({ code: 'local_validation' })
 
-  const change = { kind: 'deck', action: 'delete', id: deckId }
-  const command = { type: 'mutate', operation: crypto.randomUUID(), change }
-  await app.invoke('local_library', { identity: account, command })
+  await mutate(app, { kind: 'deck', action: 'delete', id: deckId })
   app.answer(join(folder, '3.sorvela'))
   const imported = await app.invoke<{ deckId: string }>('import_deck_archive', { identity: account })
   await look()

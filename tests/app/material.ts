@@ -5,16 +5,16 @@ const alphabet = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'
 const id = (kind: string, number: number) =>
   `01JGZ6W2K3M4N5P6${kind}${[...String(number).padStart(9, '0')].map((digit) => alphabet[Number(digit)]).join('')}`
 
-/** In the library that is open, of the device alone or of an account. */
-export async function library<Answer>(app: App, command: object): Promise<Answer> {
+/** Names the library that is open, of the device alone or of an account. */
+export async function identity(app: App) {
   const { installation_id, context_id, profile } = await app.invoke<
     Record<string, string> & { profile?: Record<string, string> }
   >('session_status')
-  const identity = profile
-    ? [profile.user_id, profile.workspace_id, profile.device_id]
-    : { installation_id, context_id }
-  return app.invoke('local_library', { identity, command })
+  return profile ? [profile.user_id, profile.workspace_id, profile.device_id] : { installation_id, context_id }
 }
+
+export const library = async <Answer>(app: App, command: object): Promise<Answer> =>
+  app.invoke('local_library', { identity: await identity(app), command })
 
 export const mutate = (app: App, change: object) =>
   library(app, { type: 'mutate', operation: crypto.randomUUID(), change })
@@ -30,10 +30,23 @@ export const cardId = (number: number) => id('C', number)
 export const cardTitles = ['Париж', 'Рим', 'Мадрид', 'Вена', 'Прага', 'Осло', 'Афины', 'Хельсинки']
 const countries = ['Франция', 'Италия', 'Испания', 'Австрия', 'Чехия', 'Норвегия', 'Греция', 'Финляндия']
 
+export const createDeck = (app: App, title: string, id = deckId) =>
+  mutate(app, { kind: 'deck', action: 'create', deckKind: 'deck', id, lineId: id, title })
+
+/** One card "Привет", for tests that are about something else. Answers its document. */
+export async function makeSmallDeck(app: App, title = 'Испанский') {
+  await createDeck(app, title)
+  const node = { id: 'a', type: 'text', x: 0, y: 0, w: 9, h: 9, z: 1, content: { format: 'html', html: '<p>Hola</p>' } }
+  const card = { orientation: 'portrait', width: 900, height: 1340, background: { color: 'white' } }
+  const document = { schemaVersion: 2, card, grid: { columns: 45, rowHeight: 20, gap: 0 }, nodes: [node] }
+  const bundle = { deckId, title: 'Привет', meta: { tags: ['a1'] }, document, assets: [], recallItems: [], quizzes: [] }
+  await mutate(app, { kind: 'card', action: 'create', id: cardId(0), expectedLocalRevision: 0, bundle })
+  return document
+}
+
 /** The right answer of the quiz of card N is the option that names its city. */
 export async function makeDeck(app: App, cards = 3) {
-  const deck = { id: deckId, lineId: deckId, title: 'Столицы Европы' }
-  await mutate(app, { kind: 'deck', action: 'create', deckKind: 'deck', ...deck })
+  await createDeck(app, 'Столицы Европы')
   for (let number = 0; number < cards; number += 1) await addCard(app, number)
 }
 

@@ -13,7 +13,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { startServer } from '../server/server.mjs'
 import { App } from './driver'
-import { cardId, makeDeck } from './material'
+import { cardId, createDeck, identity, makeDeck } from './material'
 
 let app: App | undefined
 afterEach(async () => {
@@ -36,13 +36,7 @@ const pagesOf = (pid: number): number[] =>
     )
 const lastAsked = async (count: number) => (await app!.asked(count)).at(-1)!
 const marker = () => join(app!.profile, 'confirmed-crash-v2.json')
-async function addDeck(title: string, id: string) {
-  const status = await app!.invoke<Record<string, unknown>>('session_status')
-  const identity = { installation_id: status.installation_id, context_id: status.context_id }
-  const change = { kind: 'deck', action: 'create', deckKind: 'deck', id, lineId: id, title, cardIds: [] }
-  const command = { type: 'mutate', operation: crypto.randomUUID(), change }
-  await app!.invoke('local_library', { identity, command })
-}
+const addDeck = (title: string, id: string) => createDeck(app!, title, id)
 const decks = () => app!.sql('SELECT title FROM local_decks WHERE installer_digest IS NULL ORDER BY title')
 
 test('a fault ends its command only, and the next start tells of it once', async () => {
@@ -107,14 +101,12 @@ test('a page whose process died is loaded again', async () => {
 test('a card window whose page died says so, and opens its card again', async () => {
   app = await App.start()
   await makeDeck(app, 1)
-  const { installation_id, context_id } = await app.invoke<Record<string, string>>('session_status')
   // The small images have a page of their own, which is here once they are drawn.
   const images = `SELECT kind FROM local_thumbnails WHERE card_id='${cardId(0)}'`
   await expect.poll(() => app!.sql(images), { timeout: 15_000 }).toHaveLength(1)
   const before = pagesOf(app.pid!)
   const [main] = await app.windows()
-  const identity = { installation_id, context_id }
-  await app.invoke('open_sync_card_window', { identity, card: cardId(0), program: null })
+  await app.invoke('open_sync_card_window', { identity: await identity(app), card: cardId(0), program: null })
   const opened = () => pagesOf(app!.pid!).find((pid) => !before.includes(pid))
   await expect.poll(opened, { timeout: 15_000 }).toBeTruthy()
   const page = opened()!

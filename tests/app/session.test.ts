@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { startServer, type Fault, type Server } from '../server/server.mjs'
 import { App } from './driver'
+import { createDeck, library } from './material'
 
 let server: Server
 let app: App
@@ -116,11 +117,7 @@ test('an account that may not be opened offline says that its library is safe, a
   await expect.poll(notice, { timeout: 20_000 }).toMatch(/сохранена на этом устройстве.*как только появится интернет/)
 
   // What is made meanwhile can only be taken along by signing in.
-  const { installation_id, context_id } = await app.invoke<Record<string, string>>('session_status')
-  const id = '01JGZ6W2K3M4N5P6Q7R8S9T0VB'
-  const change = { kind: 'deck', action: 'create', deckKind: 'deck', id, lineId: id, title: 'Французский' }
-  const command = { type: 'mutate', operation: crypto.randomUUID(), change }
-  await app.invoke('local_library', { identity: { installation_id, context_id }, command })
+  await createDeck(app, 'Французский', '01JGZ6W2K3M4N5P6Q7R8S9T0VB')
   server.faults.length = 0
   expect(await revalidate()).toMatchObject({ state: 'local' })
   expect(await notice()).toMatch(/сохранена на этом устройстве.*Войдите снова/)
@@ -143,11 +140,7 @@ test('a kill in the middle leaves the user signed in or out, and no work behind'
   expect((await status()).state).toBe('local')
 
   // The keyring holds the account, but this device's work hasn't moved yet.
-  const { installation_id, context_id } = await app.invoke<Record<string, string>>('session_status')
-  const id = '01JGZ6W2K3M4N5P6Q7R8S9T0VA'
-  const change = { kind: 'deck', action: 'create', deckKind: 'deck', id, lineId: id, title: 'Испанский' }
-  const command = { type: 'mutate', operation: crypto.randomUUID(), change }
-  await app.invoke('local_library', { identity: { installation_id, context_id }, command })
+  await createDeck(app, 'Испанский')
   app.sql(
     `CREATE TRIGGER stop BEFORE UPDATE OF account_selected ON installation_profile BEGIN SELECT RAISE(ABORT,''); END`,
   )
@@ -158,9 +151,7 @@ test('a kill in the middle leaves the user signed in or out, and no work behind'
   await app.restart()
   await app.find('text=Меню аккаунта')
   const { profile } = await status()
-  const identity = [profile!.user_id, profile!.workspace_id, profile!.device_id]
-  const library = await app.invoke('local_library', { identity, command: { type: 'snapshot' } })
-  expect(JSON.stringify(library)).toContain('Испанский')
+  expect(JSON.stringify(await library(app, { type: 'snapshot' }))).toContain('Испанский')
 
   // The server gave new tokens to a device that never got them.
   const before = sent('POST /device-sessions/refresh').length

@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { App, type AppOptions } from './driver'
+import { createDeck, library } from './material'
 
 let app: App | undefined
 const start = async (options?: AppOptions) => (app = await App.start(options))
@@ -11,33 +12,11 @@ afterEach(async () => {
   app = undefined
 })
 
-interface Status {
-  installation_id: string
-  context_id: string
-}
-const identity = async (app: App) => {
-  const { installation_id, context_id } = await app.invoke<Status>('session_status')
-  return { installation_id, context_id }
-}
-
 test('a deck made by the interface is there after a power cut', async () => {
   await start()
-  const change = {
-    kind: 'deck',
-    action: 'create',
-    deckKind: 'deck',
-    id: '01JGZ6W2K3M4N5P6Q7R8S9T0VA',
-    lineId: '01JGZ6W2K3M4N5P6Q7R8S9T0VB',
-    title: 'Испанский',
-    description: null,
-    folderId: null,
-    cardIds: [],
-  }
-  const command = { type: 'mutate', operation: crypto.randomUUID(), change }
-  await app!.invoke('local_library', { identity: await identity(app!), command })
+  await createDeck(app!, 'Испанский')
   await app!.restart()
-  const library = await app!.invoke('local_library', { identity: await identity(app!), command: { type: 'snapshot' } })
-  expect(JSON.stringify(library)).toContain('Испанский')
+  expect(JSON.stringify(await library(app!, { type: 'snapshot' }))).toContain('Испанский')
 })
 
 test('a later start hands its argument to the running one and ends', async () => {

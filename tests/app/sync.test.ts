@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
 import { App, Key } from './driver'
 import { save } from './editing'
-import { addCard, cardId, deckId, library, makeDeck, mutate } from './material'
+import { addCard, cardId, deckId, identity, library, makeDeck, mutate } from './material'
 
 const account = 'anna@example.org'
 const folderId = '01JGZ6W2K3M4N5P6F000000001'
@@ -274,9 +274,7 @@ test('an open card follows other devices, but for what is unsaved in it', async 
   const train = await startDevice()
   await signIn(train)
   const [main] = await home.windows()
-  const { profile } = await home.invoke<{ profile: Record<string, string> }>('session_status')
-  const identity = [profile.user_id, profile.workspace_id, profile.device_id]
-  await home.invoke('open_sync_card_window', { identity, card: cardId(0), program: null })
+  await home.invoke('open_sync_card_window', { identity: await identity(home), card: cardId(0), program: null })
   while ((await home.windows()).length < 2);
   const editor = (await home.windows()).find((handle) => handle !== main)!
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { App } from './driver'
+import { cardId, deckId, identity, makeSmallDeck, mutate } from './material'
 
 let app: App
 beforeEach(async () => {
@@ -7,25 +8,9 @@ beforeEach(async () => {
 })
 afterEach(() => app.close())
 
-const deckId = '01JGZ6W2K3M4N5P6Q7R8S9T0VA'
-const cardId = '01JGZ6W2K3M4N5P6Q7R8S9T0VC'
-
-async function identity() {
-  const { installation_id, context_id } = await app.invoke<Record<string, string>>('session_status')
-  return { installation_id, context_id }
-}
-async function mutate(change: object) {
-  const command = { type: 'mutate', operation: crypto.randomUUID(), change }
-  return app.invoke('local_library', { identity: await identity(), command })
-}
-
 async function openCardWindow() {
-  await mutate({ kind: 'deck', action: 'create', deckKind: 'deck', id: deckId, lineId: deckId, title: 'Испанский' })
-  const card = { orientation: 'portrait', width: 900, height: 1340, background: { color: 'white' } }
-  const document = { schemaVersion: 2, card, grid: { columns: 45, rowHeight: 20, gap: 0 }, nodes: [] }
-  const bundle = { deckId, title: 'Привет', meta: { tags: [] }, document, assets: [], recallItems: [], quizzes: [] }
-  await mutate({ kind: 'card', action: 'create', id: cardId, expectedLocalRevision: 0, bundle })
-  await app.invoke('open_sync_card_window', { identity: await identity(), card: cardId, program: null })
+  await makeSmallDeck(app)
+  await app.invoke('open_sync_card_window', { identity: await identity(app), card: cardId(0), program: null })
   let handles: string[] = []
   while (handles.length < 2) handles = await app.windows()
   const windows: Record<string, string> = {}
@@ -50,7 +35,7 @@ test('a card window may do its own work only, and hears of edits', async () => {
   })
   await app.use(main)
   await expect(app.invoke('plugin:event|emit')).rejects.toContain('not allowed')
-  await mutate({ kind: 'deck', action: 'delete', id: deckId })
+  await mutate(app, { kind: 'deck', action: 'delete', id: deckId })
   await app.use(card)
   await app.until(() => document.documentElement.hasAttribute('data-changed'))
 })
@@ -82,15 +67,15 @@ test('pages stay inside the application; web links open in the browser', async (
 
 test('the interface prints and opens its site through the system', async () => {
   app.answer('ok')
-  await app.invoke('print_document', { identity: await identity(), paper: 'a4', landscape: true })
+  await app.invoke('print_document', { identity: await identity(app), paper: 'a4', landscape: true })
   await app.invoke('open_account_page', { page: 'catalog' })
   expect(await app.asked(2)).toMatchObject([
     { print: 'a4', landscape: true },
     { browse: expect.stringContaining('/marketplace') },
   ])
-  await expect(app.invoke('print_document', { identity: await identity(), paper: 'a5', landscape: true })).rejects.toBe(
-    'Неизвестный формат бумаги.',
-  )
+  await expect(
+    app.invoke('print_document', { identity: await identity(app), paper: 'a5', landscape: true }),
+  ).rejects.toBe('Неизвестный формат бумаги.')
 })
 
 test('commands name a bad argument before anything runs, and need an account where they say so', async () => {
