@@ -66,8 +66,9 @@ export class LocalThumbnails {
 
   private async draw(target: ThumbnailTarget, root?: string) {
     const source = await this.host.local<Source>({ type: 'source', card: target.cardId, root })
-    // Changed meanwhile, or an image has not arrived yet: the picture would be of something else.
-    const incomplete = source.bundle.assets?.some(({ url }) => !url)
+    // Changed meanwhile, or an image has not arrived yet: the picture would be of something else. A download is drawn
+    // when all of it is here but what the server lost, and its cards are studied without that.
+    const incomplete = !root && source.bundle.assets?.some(({ url }) => !url)
     if (source.localRevision !== target.localRevision || incomplete) {
       throw Object.assign(new Error('card changed'), { code: 'local_conflict' })
     }

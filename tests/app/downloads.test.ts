@@ -34,6 +34,7 @@ const text = (html: string) => ({
 const card = (number: number, title: string) => ({
   ...{ id: cardId(number), title, description: '' },
   document: { schemaVersion: 2, card: { orientation: 'landscape' }, nodes: [text(`<p>${title} — планета</p>`)] },
+  assets: number === 1 ? [{ id: 'a', name: 'Снимок', mimeType: 'image/png' }] : [],
 })
 let pictured: ReturnType<typeof picture>
 async function offerDeck() {
@@ -129,6 +130,7 @@ test('images come side by side, also when the access token ends meanwhile', asyn
 })
 
 test('an image that the server lost keeps nothing else from the device, and comes when it is found', async () => {
+  server.do.set!({ renderThumbnails: true }) // else nothing is drawn here
   const lost = { match: 'GET /sync/assets/*/bytes*', times: 0, answer: { status: 404 } }
   server.faults.push(lost)
   await offerDeck()

@@ -480,6 +480,10 @@ TEST(Downloads, DoWithoutAnImageThatTheServerLost) {
     EXPECT_EQ(undeliverable(), Json(0));
     device.ask(Device::write(image, reference(image)));
     device.ask(device.activate(all, "s2"));
+    // Its small image was drawn without it.
+    EXPECT_EQ(device.refusal(device.verify(all)), LibraryError::Conflict);
+    device.draw_thumbnails();
+    device.ask(device.verify(all));
 }
 
 TEST(Downloads, GoToRepairWhenAnImageIsLost) {

@@ -177,6 +177,15 @@ struct Runner {
     Result<Json> operator()(const ProgramCard& request) const { return program_card(workspace, request); }
 
     Result<Json> operator()(const RetryDownloads&) const {
+        // Drawn without an image that may come now.
+        TRY(connection.run(
+            "UPDATE local_thumbnails SET local_revision=-1 WHERE scope=?1 AND card_id IN ("
+            "SELECT r.card_id FROM local_download_assets a JOIN local_deck_downloads d USING(scope,deck_id)"
+            " JOIN local_assets i ON i.scope=a.scope AND i.bytes_hash=a.bytes_hash"
+            " JOIN local_card_assets r ON r.scope=i.scope AND r.asset_id=i.id"
+            " WHERE a.scope=?1 AND d.state='ready' AND d.root_kind='deck'"
+            " AND json_extract(a.reference,'$.undeliverable')=1)",
+            scope));
         TRY(connection.run(
             "UPDATE local_deck_downloads AS d SET state='queued' WHERE scope=?"
             " AND (state IN ('failed','no_space','quota') OR (state='ready' AND root_kind='deck' AND EXISTS("
