@@ -55,6 +55,7 @@ Answer print_document(const Caller& caller, const Arguments& arguments) {
     Desktop& desktop = caller.desktop;
     if (const auto open = local_command(desktop, [&](auto& local) { return local.check(identity); }); !open)
         return std::unexpected(session::UiError::from(open.error()).message);
+    const auto hold = desktop.printing.try_share();  // pages that have yet to reach the printer would be lost
     const auto printed = Desktop::on_main<desktop::Printed>([&](std::function<void(desktop::Printed)> done) {
         const auto* window = desktop.shell->find(caller.window);
         if (!window) return done(desktop::Printed::Cancelled);

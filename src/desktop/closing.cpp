@@ -106,6 +106,7 @@ std::expected<bool, std::string> Desktop::finish_main_close(std::uint32_t reques
     const auto close = [&]() -> std::expected<void, std::string> {
         diagnostics.record("window_close", Json::object(), Json{{"status", "waiting"}});
         const auto start = std::chrono::steady_clock::now();
+        (void)window_close::wait_for_idle(printing);
         const auto idle = window_close::wait_for_idle(operations);
         if (!idle) return std::unexpected("Не удалось дождаться завершения операций. Повторите закрытие.");
         if (update) {

@@ -46,6 +46,7 @@ public:
     // Closing. `closing` refuses new commands; `operations` tells when the running ones have ended.
     window_close::WindowClose window_close;
     window_close::OperationsLock operations;
+    window_close::OperationsLock printing;  // apart: a printer that never answers must not keep the window open
     std::atomic_bool closing = false;
     std::atomic_bool restore = false;  // the copy, once the profile is closed
     std::atomic_bool restart = false;  // into the update that was just installed

@@ -120,8 +120,10 @@ void print(GtkWindow* parent, WebKitWebView* view, const PrintSetup& setup, Done
                           keep(), drop, static_cast<GConnectFlags>(0));
     g_signal_connect_data(operation, "finished", G_CALLBACK(+[](WebKitPrintOperation* operation, gpointer data) {
                               const auto job = *static_cast<std::shared_ptr<Job>*>(data);
+                              if (!job->done) return;  // some failures finish twice
+                              const auto done = std::exchange(job->done, nullptr);
                               g_object_unref(operation);
-                              job->done(job->outcome);
+                              done(job->outcome);
                           }),
                           keep(), drop, static_cast<GConnectFlags>(0));
     if (webkit_print_operation_run_dialog(operation, parent) == WEBKIT_PRINT_OPERATION_RESPONSE_CANCEL) {
