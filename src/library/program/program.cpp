@@ -36,7 +36,9 @@ Result<Json> refusal(sql::Connection& connection, std::int64_t scope, const std:
                 " AND json_extract(o.sync_receipt,'$.status') IN ('conflict','rejected')"
                 " AND NOT EXISTS(SELECT 1 FROM local_outbox n WHERE n.scope=o.scope"
                 " AND n.entity_kind=o.entity_kind AND n.entity_id=o.entity_id AND n.sequence>o.sequence"
-                " AND n.sync_retired=0) ORDER BY o.sequence DESC LIMIT 1",
+                " AND n.sync_retired=0"
+                " AND coalesce(json_extract(n.sync_receipt,'$.status'),'') NOT IN ('conflict','rejected'))"
+                " ORDER BY o.sequence DESC LIMIT 1",
                 scope, id));
     return code ? Json(std::move(*code)) : Json();
 }

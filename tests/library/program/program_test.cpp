@@ -199,6 +199,9 @@ TEST(Program, StopsAtTheFirstActionThatNoLongerFits) {
     EXPECT_EQ(learner.read()["refused"].text(), "program_cycle_changed");
     EXPECT_EQ(learner.act("start_study"), pending);
     EXPECT_EQ(learner.read()["refused"], Json());
+    // Refused as well, that is no going on.
+    learner.answer(test::json("{'status':'conflict','code':'program_cycle_changed'}"));
+    EXPECT_EQ(learner.read()["refused"].text(), "program_cycle_changed");
 }
 
 TEST(Program, RefusesWhatTheLearnerCanNotDoNow) {
