@@ -10,7 +10,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
-import { LocalDevice } from './device'
+import { LocalDevice, unavailable } from './device'
 import { Editing } from './edits'
 import { Learner } from './learner'
 import { Memory } from './memory'
@@ -84,6 +84,47 @@ test('what was done offline in a deck that was withdrawn meanwhile is sent once 
     server.do.restore!(email, deck)
     await synchronise()
     expect(missing()).toEqual([])
+  } finally {
+    device.kill()
+    rmSync(folder, { recursive: true })
+  }
+})
+
+test('answers of a lesson and a test survive when the server forgot that it had their beginning', async () => {
+  const email = 'forgotten@example.org'
+  server.do.user!(email, 'secret')
+  const folder = mkdtempSync(join(tmpdir(), 'sorvela-forgotten-'))
+  const chance = new Chance(1)
+  const device = await LocalDevice.create('А', program, folder, server, email)
+  const learner = new Learner(chance, device)
+  const memory = new Memory()
+  const synchronise = () => device.synchronise(true)
+  const leave = async () => {
+    for (const type of ['study_leave', 'test_leave']) await device.learning({ type })
+  }
+  try {
+    const deck = await new Editing(chance, device).deckToLearn(3)
+    for (let time = 0; time < 2; time++) expect(await synchronise()).toMatchObject({ phase: 'settled' })
+    const route = (await device.library()).routes.find(({ deckId }) => deckId === deck)!.id
+    device.witness = memory
+    for (const learn of [() => learner.answerNext(route), () => learner.beginTest(route)]) {
+      await learn()
+      await leave()
+      // The first step arrives, its answer doesn't.
+      device.trouble = {
+        beforeRequest: async () => {},
+        afterRequest: async (_, type) => {
+          if (type === 'push') throw unavailable
+        },
+        beforeCommand: () => {},
+      }
+      expect(await synchronise()).toMatchObject({ phase: 'error' })
+      device.trouble = undefined
+      server.do.newGeneration!()
+      for (let time = 0; time < 4; time++) expect(await synchronise()).toMatchObject({ phase: 'settled' })
+      expect(memory.missing(server.do.state!(email).entities, server.do.learned!(email))).toEqual([])
+    }
+    expect(await device.sync({ type: 'state' })).toMatchObject({ pending: 0, conflicts: 0 })
   } finally {
     device.kill()
     rmSync(folder, { recursive: true })

@@ -81,13 +81,18 @@ Result<std::vector<Refused>> refused_work(sql::Connection& connection, std::int6
             "coalesce(r.code='active_attempt_changed',0),"
             "(SELECT coalesce(max(json_extract(o.sync_receipt,'$.status')='applied'),0) OR max(o.action='create')=0"
             " OR max(o.frozen_envelope IS NOT NULL AND o.sync_receipt IS NULL)"
+            // It had the beginning, and forgot so.
+            " OR coalesce(max(json_extract(o.sync_receipt,'$.code') IN ('already_exists','operation_window_expired')),0)"
             " FROM local_outbox o WHERE o.scope=w.scope AND o.entity_kind=?2 AND o.entity_id=w.id)"
             " FROM refused r JOIN " +
             kind.work +
             " w ON w.scope=?1 AND w.id=r.id"
             " WHERE CASE WHEN ?3 IS NOT NULL THEN instr(w." +
             kind.state +
-            ",?3) ELSE r.code IN ('stale_learning_definition','learning_route_updated','active_attempt_changed') END",
+            ",?3) ELSE r.code IN ('stale_learning_definition','learning_route_updated','active_attempt_changed')"
+            // Without further steps the server has all of it.
+            " OR r.code='already_exists' AND EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=?1"
+            " AND o.entity_kind=?2 AND o.entity_id=r.id AND o.sync_receipt IS NULL AND " UNSETTLED("o.") ") END",
         scope, kind.entity, card);
 }
 
