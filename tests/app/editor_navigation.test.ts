@@ -48,14 +48,7 @@ test('cards of the built-in deck, next in the list, are only read', async () => 
     const titles = [...document.querySelectorAll('.card-tile__title')].map((tile) => tile.textContent!.trim())
     return titles.findLast((each) => own.includes(each))!
   }, cardTitles)
-  // The list may still move under the pointer while it opens: then the card is clicked once more.
-  const opened = () => app.eval(() => document.body.innerText.includes('Редактировать'))
-  await expect
-    .poll(async () => (await opened()) || (await app.click(`text=${last}`), await opened()), {
-      interval: 700,
-      timeout: 8000,
-    })
-    .toBe(true)
+  await app.click(`text=${last}`)
   await app.click('text=Редактировать')
   await app.find('.workspace-page')
   await tool('Следующая карточка')
