@@ -37,19 +37,24 @@ long private_memory(const std::filesystem::path& process) {
     return sum;
 }
 
-// This process's and its web process's.
-std::string memory() {
+// Of a process's web process, which may stand behind the programs of its sandbox.
+long web_memory(const std::filesystem::path& process) {
     long web = 0;
-    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+    std::error_code gone;
+    for (const auto& thread : std::filesystem::directory_iterator(process / "task", gone)) {
         std::ifstream children(thread.path() / "children");
-        for (std::string child; children >> child;) {
-            const std::filesystem::path process = "/proc/" + child;
+        for (std::string id; children >> id;) {
+            const std::filesystem::path child = "/proc/" + id;
             std::string name;
-            std::getline(std::ifstream(process / "comm") >> std::ws, name);
-            if (name.starts_with("WebKitWeb")) web += private_memory(process);
+            std::getline(std::ifstream(child / "comm") >> std::ws, name);
+            web += name.starts_with("WebKitWeb") ? private_memory(child) : web_memory(child);
         }
     }
-    return std::to_string(private_memory("/proc/self")) + " " + std::to_string(web);
+    return web;
+}
+
+std::string memory() {
+    return std::to_string(private_memory("/proc/self")) + " " + std::to_string(web_memory("/proc/self"));
 }
 
 void measure(WebKitUserContentManager* content, const std::string& screen) {

@@ -14,7 +14,7 @@ import ApplicationRoot from './desktop/ApplicationRoot.vue'
 import { desktopWindow, forgetFirstScreen, incidents, readFirstScreen, subscribeImageDrop } from '@/native/bridge'
 import { installPlaces } from './desktop/places'
 import { prepareAccount } from './desktop/prepareAccount'
-import { createDesktopRouter } from './desktop/router'
+import { createDesktopRouter, loadNextScreens } from './desktop/router'
 import { installTouchPointers } from './desktop/touchPointers'
 
 const incidentTransport: IncidentTransport = {
@@ -56,6 +56,8 @@ async function start() {
     .started()
     .catch(() => useUiStore().showToast('Не удалось завершить запуск профиля.', 'error'))
     .finally(forgetFirstScreen)
+  // What is seen now goes first.
+  setTimeout(loadNextScreens, 500)
 }
 
 void start()

@@ -1,4 +1,5 @@
 import { createMemoryHistory, createRouter, type RouteLocation, type RouteRecordRaw } from 'vue-router'
+import { loadCardEditor } from '@/library/cardEditor'
 import LibraryMaterials from '@/library/LibraryMaterials.vue'
 import ProgramMaterials from '@/program/ProgramMaterials.vue'
 import { useUiStore } from '@/shared/ui'
@@ -12,6 +13,7 @@ const ProgramDecks = () => import('@/program/ProgramDecksPage.vue')
 const ProgramRoute = () => import('@/program/ProgramRoutePage.vue')
 const ProgramReview = () => import('@/program/ProgramReviewPage.vue')
 const StatisticsPage = () => import('@/learning/StatisticsPage.vue')
+const LibraryCards = () => import('@/library/LibraryCards.vue')
 
 /** Without an account the library stands in for such a screen. */
 const account = { meta: { account: true } }
@@ -60,13 +62,13 @@ const materialScreens: RouteRecordRaw[] = [
   },
 ]
 
-/** The main window's screens. All but the first load when they are opened. */
+/** The main window's screens. All but the first load after it. */
 const screens: RouteRecordRaw[] = [
   { name: 'library', path: '/library', component: LibraryMaterials },
   {
     name: 'library.cards',
     path: '/library/cards',
-    component: () => import('@/library/LibraryCards.vue'),
+    component: LibraryCards,
     beforeEnter: (to) => {
       const { deckId, ...query } = to.query
       return typeof deckId === 'string' && deckId ? { name: 'deck', params: { deckId }, query } : true
@@ -148,3 +150,8 @@ const routes: RouteRecordRaw[] = [
 ]
 
 export const createDesktopRouter = () => createRouter({ history: createMemoryHistory(), routes })
+
+/** Loads ahead what most learners open next: otherwise their first click would wait for it. */
+export async function loadNextScreens() {
+  for (const load of [DeckPage, loadCardEditor, LibraryCards, StatisticsPage]) await load().catch(() => undefined)
+}

@@ -1,4 +1,5 @@
 import { defineAsyncComponent } from 'vue'
 
-/** The card editor is the heaviest part of the interface: it loads when a card is first edited. */
-export const CardEditDialog = defineAsyncComponent(() => import('@/editor/CardEditDialog.vue'))
+/** The card editor is the heaviest part of the interface: the first screen doesn't wait for it. */
+export const loadCardEditor = () => import('@/editor/CardEditDialog.vue')
+export const CardEditDialog = defineAsyncComponent(loadCardEditor)
