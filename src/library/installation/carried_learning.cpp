@@ -165,18 +165,33 @@ Result<Questions> read_questions(sql::Connection& connection, std::int64_t scope
     return questions;
 }
 
+struct Index {
+    std::string name;
+    std::string definition;
+};
+
+// Indexes whose order has nothing to do with the queue's: each moved row would change two far places of them, while
+// making them anew sorts once.
+Result<std::vector<Index>> drop_scattered_indexes(sql::Connection& connection) {
+    TRY_LET(auto indexes, connection.rows<Index>("SELECT name,sql FROM sqlite_schema WHERE type='index' AND name IN "
+                                                 "('local_outbox_entity_order','local_review_outbox')"));
+    for (const Index& index : indexes) TRY(connection.script("DROP INDEX " + index.name));
+    return indexes;
+}
+
 // The ratings themselves move into the account's queue, behind the openings that they wait for: a hundred thousand new
 // rows, and as many deleted ones, would take twice as long.
 Result<void> enqueue_reviews(sql::Transaction& transaction, std::int64_t from, std::int64_t to,
                              const Openings& openings) {
     sql::Connection& connection = transaction.connection();
     TRY_LET(const Questions questions, read_questions(connection, from));
-#define RATINGS "(SELECT sequence FROM local_outbox WHERE scope=? AND entity_kind='review_event' AND action='import')"
-    TRY(connection.run("DELETE FROM local_outbox_dependencies WHERE sequence IN " RATINGS, from));
-    TRY(connection.run("DELETE FROM local_outbox_dependencies WHERE depends_on IN " RATINGS, from));
-#undef RATINGS
+    TRY(connection.run("DELETE FROM local_outbox_dependencies AS d WHERE EXISTS(SELECT 1 FROM local_outbox o "
+                       "WHERE o.sequence IN (d.sequence,d.depends_on) AND o.scope=? "
+                       "AND o.entity_kind='review_event' AND o.action='import')",
+                       from));
     TRY_LET(const auto newest, connection.first_integer("SELECT seq FROM sqlite_sequence WHERE name='local_outbox'"));
     std::int64_t sequence = newest.value_or(0);
+    TRY_LET(const auto dropped, drop_scattered_indexes(connection));
     // Row by row: all of them at once would take hundreds of megabytes. Whatever was moved belongs to another scope.
     TRY_LET(auto row, connection.query("SELECT sequence,entity_id,payload FROM local_outbox "
                                        "WHERE scope=? AND entity_kind='review_event' AND action='import' "
@@ -208,6 +223,7 @@ Result<void> enqueue_reviews(sql::Transaction& transaction, std::int64_t from, s
         TRY(connection.run("INSERT INTO local_outbox_dependencies(sequence,depends_on) VALUES (?,?)", sequence,
                            opened->second));
     }
+    for (const Index& index : dropped) TRY(connection.script(index.definition));
     TRY(connection.run("UPDATE sqlite_sequence SET seq=? WHERE name='local_outbox'", sequence));
     return {};
 }

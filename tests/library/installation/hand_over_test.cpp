@@ -65,9 +65,12 @@ struct Device : test::Learner {
 
     TransferWork work() { return must(library::installation::transfer_work(connection(), installation_id)); }
     void hand_over() {
+        const auto schema = "SELECT group_concat(sql) FROM (SELECT sql FROM sqlite_schema ORDER BY name)";
+        const std::string before = text(schema);
         auto transaction = must(sql::Transaction::begin_immediate(connection()));
         must(library::installation::bind_materials(transaction, installation_id, "user", "workspace"));
         must(transaction.commit());
+        EXPECT_EQ(text(schema), before);
         account_scope = integer("SELECT id FROM local_workspaces WHERE user_id='user'");
     }
     void enqueue_all() {
