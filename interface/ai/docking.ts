@@ -1,7 +1,7 @@
 import { computed, onBeforeUnmount, onMounted, ref, shallowRef, watch, type Ref } from 'vue'
 import type { AiStorage } from './storage'
 
-export const panelWidths = { least: 360, most: 720 }
+const panelWidths = { least: 360, most: 720 }
 
 /** Where the panel may stand beside what it is used on. */
 interface DockHost {

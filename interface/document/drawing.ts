@@ -8,7 +8,7 @@ import type { DrawingStroke, StrokeWidthToken } from './types'
  * Strokes are stored in a frame of 4096 × 4096 units that belongs to the portrait page and turns with it: a landscape page
  * shows the same drawing rotated a quarter turn.
  */
-export const drawingFrame = 4096
+const drawingFrame = 4096
 export const maxStrokes = 2048
 export const maxDrawingPoints = 24_000
 
@@ -30,7 +30,7 @@ function turned(page: DrawingPage): boolean {
   return page.width > page.height
 }
 
-export function toPagePoint(x: number, y: number, page: DrawingPage): Point {
+function toPagePoint(x: number, y: number, page: DrawingPage): Point {
   return turned(page)
     ? { x: ((drawingFrame - y) * page.width) / drawingFrame, y: (x * page.height) / drawingFrame }
     : { x: (x * page.width) / drawingFrame, y: (y * page.height) / drawingFrame }
@@ -102,7 +102,7 @@ export function hitsStroke(stroke: DrawingStroke, point: Point, page: DrawingPag
   return points.some((end, index) => index > 0 && distanceToSegment(point, points[index - 1]!, end) <= reach)
 }
 
-export function distanceToSegment(point: Point, from: Point, to: Point): number {
+function distanceToSegment(point: Point, from: Point, to: Point): number {
   const dx = to.x - from.x
   const dy = to.y - from.y
   const length = dx * dx + dy * dy
@@ -206,7 +206,7 @@ export function moveStrokes(
   })
 }
 
-export function insidePolygon(point: Point, polygon: readonly Point[]): boolean {
+function insidePolygon(point: Point, polygon: readonly Point[]): boolean {
   let inside = false
   for (let i = 0, j = polygon.length - 1; i < polygon.length; j = i++) {
     const a = polygon[i]!

@@ -17,7 +17,7 @@ import type {
   TextNode,
 } from './types'
 
-export const defaultDiagramSource = 'flowchart LR\n  A[Начало] --> B[Результат]'
+const defaultDiagramSource = 'flowchart LR\n  A[Начало] --> B[Результат]'
 
 function frame(x: number, y: number, w: number, h: number, z: number): CardNodeFrame {
   return { id: newIdentifier('node'), x, y, w, h, z }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { hostileHtml } from '../../tests/gallery/hostile'
-import { plainTextToRichText, richTextOrPlain, richTextToPlain, safeRichText, sanitizeRichText } from './richText'
+import { plainTextToRichText, richTextToPlain, safeRichText, sanitizeRichText } from './richText'
 
 const marker = `card-ref-${'0'.repeat(31)}1`
 
@@ -62,5 +62,4 @@ test.each(hostileHtml)('shows and stores nothing that acts: %s', (html) => {
 test('plain text keeps its lines both ways', () => {
   expect(plainTextToRichText('a\r\nb<c')).toBe('a<br>b&lt;c')
   expect(richTextToPlain('<h2>a</h2><p>b<br>c</p><ul><li>d</li></ul>')).toBe('a\nb\nc\nd')
-  expect(richTextOrPlain(' ', 'x & y')).toBe('x &amp; y')
 })

@@ -101,10 +101,6 @@ export function plainTextToRichText(text: string): string {
   return normalizeLineEnds(text).split('\n').map(escapeHtml).join('<br>')
 }
 
-export function richTextOrPlain(html: string | undefined, text: string): string {
-  return sanitizeRichText(html?.trim() ? html : plainTextToRichText(text))
-}
-
 /** The text a reader sees, one line for each line break and block. */
 export function richTextToPlain(html: string): string {
   if (!/[<&]/.test(html)) return html

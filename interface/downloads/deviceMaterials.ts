@@ -17,7 +17,7 @@ export interface DeckPlace {
 }
 
 /** What can be done about a deck's place: on this device, or only on the web site. */
-export function placeActions(deck: string, { inventory, online, busy }: DeckPlace): DeviceActions | undefined {
+function placeActions(deck: string, { inventory, online, busy }: DeckPlace): DeviceActions | undefined {
   const { items, excluded, expected, onlineIds, protected: unsent } = inventory
   const isHere = isOnDevice(deck, inventory)
   const openOnline = online && onlineIds.includes(deck) && !isHere
@@ -33,7 +33,7 @@ export function placeActions(deck: string, { inventory, online, busy }: DeckPlac
 }
 
 /** The deck of a program stays with it unless the user takes it off this device. */
-export function programDeckActions(deck: DeckView, place: DeckPlace): DeviceActions | undefined {
+function programDeckActions(deck: DeckView, place: DeckPlace): DeviceActions | undefined {
   if (!deck.capabilities.view) return undefined
   if (place.inventory.excluded.includes(deck.id)) return placeActions(deck.id, place)
   if (place.inventory.protected.includes(deck.id)) return { removal: 'protected' }

@@ -67,16 +67,15 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
     return current?.gateway.discardDraft(current.id, current.creating)
   })
 
-  async function discardDraft(): Promise<boolean> {
+  async function discardDraft() {
     const current = opened.value
-    if (!current) return true
+    if (!current) return
     await drafts.stop()
     // Tried again later: a full disk must not hold anybody in the editor.
     await current.gateway
       .discardDraft(current.id, current.creating)
       .catch((failure: unknown) => ui.showToast(errorText(failure, 'Не удалось удалить черновик.'), 'error'))
     dirty.value = false
-    return true
   }
 
   /** The work of an editor that goes away unasked stays on the device. */

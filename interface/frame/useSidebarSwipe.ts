@@ -15,12 +15,12 @@ const wanted = 48
 const slant = 1.25
 
 /** A finger that moves mostly up or down scrolls the page: the panel stays as it is. */
-export const isVertical = ({ startX, startY, x, y }: Swipe) => {
+const isVertical = ({ startX, startY, x, y }: Swipe) => {
   const [across, along] = [Math.abs(x - startX), Math.abs(y - startY)]
   return along >= 20 && along > across * slant
 }
 
-export function swipeResult(swipe: Swipe): 'open' | 'close' | undefined {
+function swipeResult(swipe: Swipe): 'open' | 'close' | undefined {
   const [across, along] = [swipe.x - swipe.startX, Math.abs(swipe.y - swipe.startY)]
   if (Math.abs(across) < wanted || Math.abs(across) < along * slant) return undefined
   return across > 0 ? 'open' : 'close'

@@ -31,7 +31,7 @@ function remove(key: string) {
   }
 }
 
-export function readDraft(id: string): IncidentDraft | undefined {
+function readDraft(id: string): IncidentDraft | undefined {
   const key = prefix + id
   const draft = readStored(key) as Partial<IncidentDraft> | null | undefined
   if (draft === null) return undefined

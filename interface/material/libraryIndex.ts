@@ -26,7 +26,7 @@ export interface LibraryRights {
   programId?: string
 }
 
-export const ROOT_FOLDER = 'root'
+const ROOT_FOLDER = 'root'
 
 const byId = (a: { id: string }, b: { id: string }) => (a.id < b.id ? -1 : a.id > b.id ? 1 : 0)
 

@@ -17,7 +17,7 @@ const count = (value: unknown) => (typeof value === 'number' ? value : 0)
 /** Flags come as true, or as 1 when they passed through the database. */
 const flag = (value: unknown, absent: boolean) => (value === undefined || value === null ? absent : Boolean(value))
 
-export function normalizeThumbnail(value: unknown): Thumbnail | null {
+function normalizeThumbnail(value: unknown): Thumbnail | null {
   if (!value) return null
   const raw = record(value)
   return {

@@ -4,7 +4,7 @@ import type { ProgramAction, ProgramProjection, ProgramRoute, ProgramStep } from
 
 // Where a learner goes next. The rules answer a new route and leave the one they got.
 
-export const isModule = (step: ProgramStep) => step.kind === 'module'
+const isModule = (step: ProgramStep) => step.kind === 'module'
 export const findStep = (route: ProgramRoute, id: string | undefined) => route.steps.find((step) => step.id === id)
 const stepOfKind = (route: ProgramRoute, kind: ProgramStep['kind']) => route.steps.find((step) => step.kind === kind)
 const isAvailable = (step: ProgramStep) => step.availability === undefined || step.availability === 'available'

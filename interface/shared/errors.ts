@@ -36,7 +36,7 @@ export function isNotFound(error: unknown): boolean {
 /** Tells of something that is gone, so that `isNotFound` knows it. */
 export const notFound = (message: string) => Object.assign(new Error(message), { code: 'local_missing' })
 
-export const httpErrorText = (status: number, data: unknown) =>
+const httpErrorText = (status: number, data: unknown) =>
   errorText(data, errorText(member(data, 'error'), status === 404 ? 'Ресурс не найден' : 'Не удалось выполнить запрос'))
 
 /** A server failure as the account screens read it. */

@@ -1,6 +1,6 @@
 /** Every icon of the application: the names of the drawings in config/icons/svg, 24 × 24 in the colour of the text. */
 // prettier-ignore
-export const iconNames = [
+const iconNames = [
   'add-folder', 'arrow-down', 'arrow-up', 'browse', 'card-group-sections', 'card-size-large', 'card-size-medium',
   'card-size-small', 'card-view-horizontal', 'card-view-table', 'card-view-vertical', 'check', 'chevron-bold',
   'chevron-sm', 'chevron', 'clock', 'coin', 'content', 'cross', 'deck-action-reset', 'deck-action-review',

@@ -15,13 +15,13 @@ import { readCard } from './renderCheck'
  * A proposed arrangement of the blocks that a card has. Only places, sizes, wrapping and where paragraphs begin are
  * taken over: whatever else the answer says of a block stays out of the card.
  */
-export const proposedArrangement = (operation: AiOperation): CardDocument | undefined => {
+const proposedArrangement = (operation: AiOperation): CardDocument | undefined => {
   const layout = (operation.result?.layout ?? operation.result) as Record<string, unknown> | null | undefined
   const document = (layout?.document ?? layout?.partial_document) as CardDocument | null | undefined
   return document && Array.isArray(document.nodes) ? document : undefined
 }
 
-export const changedAfterwards = 'Карточка изменилась после запуска команды. Запустите оформление заново.'
+const changedAfterwards = 'Карточка изменилась после запуска команды. Запустите оформление заново.'
 const noVerifiedFit =
   'Предложенные изменения не дали проверенного оформления. Карточка сохранена без изменений; AI-единицы не списаны.'
 const unreadable = 'Вариант не прошёл проверку читаемости и вместимости. Изменения не применены.'

@@ -25,7 +25,7 @@ function isEditable(root: ParentNode, range: Range): boolean {
 }
 
 /** Finds a selection again; undefined when its text is no longer there as it was. */
-export function findSelection(root: ParentNode & Node, selection: TextSelection, editable: boolean): Range | undefined {
+function findSelection(root: ParentNode & Node, selection: TextSelection, editable: boolean): Range | undefined {
   const index = indexText(root)
   const span: Span = selection
   if (span.start < 0 || span.end > index.characters.length || sliceOf(index, span) !== selection.text) return undefined
@@ -86,7 +86,7 @@ function joinEqual(root: ParentNode & Node) {
   root.normalize()
 }
 
-export const unavailableRange = 'Этот диапазон недоступен для ссылки.'
+const unavailableRange = 'Этот диапазон недоступен для ссылки.'
 
 /** Makes words a link to another card. */
 export function linkSpan(html: string, span: Span, attributes: Record<string, string>, expected?: string): string {

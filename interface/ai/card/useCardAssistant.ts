@@ -53,7 +53,7 @@ interface EditorParts {
   deck: () => Promise<{ title: string; description: string | null }>
 }
 
-export const contentIdentityOf = (bundle: CardBundle) =>
+const contentIdentityOf = (bundle: CardBundle) =>
   fingerprint({
     id: bundle.id,
     title: bundle.title,

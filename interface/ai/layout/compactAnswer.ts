@@ -64,10 +64,7 @@ const isChange = (value: unknown): value is CompactChange => {
 }
 
 /** The card with shortened blocks, or nothing when they lose what they must keep. */
-export function applyCompactChanges(
-  document: CardDocument,
-  changes: readonly CompactChange[],
-): CardDocument | undefined {
+function applyCompactChanges(document: CardDocument, changes: readonly CompactChange[]): CardDocument | undefined {
   const left = new Map(changes.map((change) => [change.id, change]))
   if (left.size !== changes.length) return undefined
   let kept = true
@@ -89,7 +86,7 @@ export function applyCompactChanges(
 }
 
 /** How much of a text was changed: letters taken out and put in, over its length. */
-export function editDegree(before: string, after: string): number {
+function editDegree(before: string, after: string): number {
   let row = new Uint32Array(after.length + 1)
   for (const letter of before) {
     const next = new Uint32Array(after.length + 1)

@@ -19,8 +19,7 @@ export type PageChoice = (typeof pageChoices)[number]
 export class LayoutRefusal extends Error {}
 
 /** Drawings lie over the whole page, and hidden blocks are not seen: neither takes part. */
-export const arrangedNodes = ({ nodes }: CardDocument) =>
-  nodes.filter((node) => node.type !== 'drawing' && !node.hidden)
+const arrangedNodes = ({ nodes }: CardDocument) => nodes.filter((node) => node.type !== 'drawing' && !node.hidden)
 
 export function checkArrangeable({ document }: Pick<CardBundle, 'document'>) {
   const count = arrangedNodes(document).length

@@ -20,7 +20,7 @@ const sampleKey = ({ node, w }: Question) => `${node.id} ${w}`
 /** Words that are drawn larger than the text around a diagram look shouted. */
 const usualLabel = 24
 
-export function diagramSample({ width, height, label }: DiagramInk, w: number, leastLabel: number): Sample {
+function diagramSample({ width, height, label }: DiagramInk, w: number, leastLabel: number): Sample {
   const fullWidth = (w * gridCell) / width
   const known = Number.isFinite(label)
   const least = known ? leastLabel / label : 0.6
@@ -88,7 +88,7 @@ function readSample(element: Element, { node, w }: Question): Sample {
 }
 
 /** Columns of a table by how much they hold, entirely and half the way; never narrower than their longest word. */
-export function columnWidths({ node, w }: Question, { columnNeeds }: Sample): number[][] {
+function columnWidths({ node, w }: Question, { columnNeeds }: Sample): number[][] {
   if (node.type !== 'table' || !columnNeeds || node.locked) return []
   const share = (values: number[]) => {
     const total = values.reduce((sum, value) => sum + value, 0)

@@ -30,7 +30,7 @@ export interface Observation extends Rendered {
   formulas: ReadonlyMap<string, { width: number; height: number }>
 }
 
-export function inkOfDiagram(svg: SVGSVGElement): DiagramInk {
+function inkOfDiagram(svg: SVGSVGElement): DiagramInk {
   const { width, height } = svg.viewBox.baseVal
   let label = Infinity
   const texts = document.createTreeWalker(svg, NodeFilter.SHOW_TEXT)

@@ -15,7 +15,7 @@ import { addedStructure, textSources, withoutStructure } from './sources'
 import { prepareTextSplits } from './textSplits'
 import type { LayoutInput } from './types'
 
-export const nothingFound = 'Не удалось подобрать проверенное оформление в пределах автоматического поиска.'
+const nothingFound = 'Не удалось подобрать проверенное оформление в пределах автоматического поиска.'
 
 const brokenDiagram = 'Диаграмма Mermaid содержит ошибку.'
 const noFonts = 'Не удалось загрузить шрифты карточки.'

@@ -15,7 +15,7 @@ export const coverageStatus: Record<string, { label: string; tone: string }> = {
 }
 
 /** Rich text as one would type it. */
-export function htmlToText(html: string): string {
+function htmlToText(html: string): string {
   let text = ''
   const visit = (parent: Node) => {
     for (const node of parent.childNodes) {

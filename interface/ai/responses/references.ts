@@ -13,7 +13,7 @@ export interface Reference {
 export type ReferencePart = string | Reference
 
 /** Only pages of the web: an answer must not lead anywhere else. */
-export function safeUrl(value: unknown): string | undefined {
+function safeUrl(value: unknown): string | undefined {
   try {
     const url = new URL(textOf(value))
     return url.protocol === 'https:' || url.protocol === 'http:' ? url.href : undefined

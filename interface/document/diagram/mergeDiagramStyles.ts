@@ -1,7 +1,7 @@
 const quoted = /"[^"]*"|'[^']*'|`[^`]*`/y
 
 /** Statements end at line ends and semicolons outside quotes and brackets; comments are dropped. */
-export function diagramStatements(source: string): string[] {
+function diagramStatements(source: string): string[] {
   const statements: string[] = []
   let statement = ''
   let depth = 0

@@ -89,7 +89,7 @@ function insert(field: MathfieldElement, latex: string): void {
   })
 }
 
-export function matrixLatex(rows: number, columns: number): string {
+function matrixLatex(rows: number, columns: number): string {
   const row = Array(columns).fill('#?').join(' & ')
   return `\\begin{pmatrix}${Array(rows).fill(row).join('\\\\')}\\end{pmatrix}`
 }

@@ -1,7 +1,7 @@
 import katex from 'katex'
 import { characterCount } from '../bundle'
 
-export const maxLatexLength = 5000
+const maxLatexLength = 5000
 /** Cells cost far more than signs: a card full of wide matrices would hold up the window. */
 const maxCells = 500
 

@@ -8,7 +8,7 @@ export interface CardLinkState {
 
 const anchors = 'a[data-card-id], a[data-card-ref]'
 
-export function cardLinkTarget(anchor: HTMLElement): string {
+function cardLinkTarget(anchor: HTMLElement): string {
   return anchor.dataset.cardId ?? anchor.dataset.cardRef ?? ''
 }
 

@@ -6,7 +6,7 @@ type Measurement = () => (() => void) | void
 const waiting = new Set<Measurement>()
 let frame = 0
 
-export function measureNextFrame(measurement: Measurement): void {
+function measureNextFrame(measurement: Measurement): void {
   waiting.add(measurement)
   frame ||= requestAnimationFrame(() => {
     frame = 0
@@ -64,7 +64,7 @@ export function useMeasurement(
 }
 
 /** Where formulas and the lines of all texts are drawn. */
-export function* lettersOf(element: Element): Generator<DOMRectList> {
+function* lettersOf(element: Element): Generator<DOMRectList> {
   for (const formula of element.querySelectorAll('.card-inline-formula')) yield formula.getClientRects()
   const range = document.createRange()
   const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)

@@ -3,7 +3,7 @@ import { hyphenateSync } from 'hyphen/ru'
 const hyphenated = new Map<string, string>()
 
 /** Puts soft hyphens where Russian words may break. */
-export function hyphenate(text: string): string {
+function hyphenate(text: string): string {
   return text.replace(/[а-яё]{5,}/gi, (word) => {
     let parts = hyphenated.get(word)
     if (parts === undefined) {

@@ -466,7 +466,7 @@ function besideTwins(strokes: DrawingStroke[], present: readonly DrawingStroke[]
   }
 }
 
-export function transformed(point: Point, transform: StrokeTransform | null): Point {
+function transformed(point: Point, transform: StrokeTransform | null): Point {
   if (!transform) return point
   const { center, angle, offset } = transform
   const dx = point.x - center.x

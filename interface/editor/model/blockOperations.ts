@@ -78,7 +78,7 @@ export function moveBlocks(document: CardDocument, ids: ReadonlySet<string>, ste
 }
 
 /** A copy with identifiers of its own; cells follow their columns to the new column ids. */
-export function copyOfBlock<Node extends CardNode>(node: Node): Node {
+function copyOfBlock<Node extends CardNode>(node: Node): Node {
   const copy: Node = { ...clone(node), id: newIdentifier('node') }
   if (copy.type === 'table') renameTableParts(copy)
   return copy

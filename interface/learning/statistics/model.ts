@@ -43,14 +43,14 @@ export const addDays = (date: string, days: number) =>
   new Date(utc(date) + days * 86_400_000).toISOString().slice(0, 10)
 export const daysBetween = (from: string, to: string) => Math.round((utc(to) - utc(from)) / 86_400_000) + 1
 
-export function isDate(text: unknown): text is string {
+function isDate(text: unknown): text is string {
   if (typeof text !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(text)) return false
   const time = utc(text)
   return !Number.isNaN(time) && new Date(time).toISOString().startsWith(text)
 }
 
 /** A period of one day or more, and never longer than the charts can tell. */
-export function checkedPeriod(from: string, to: string) {
+function checkedPeriod(from: string, to: string) {
   const end = to < from ? from : to
   const shortened = daysBetween(from, end) > MAXIMUM_DAYS
   return { from: shortened ? addDays(end, 1 - MAXIMUM_DAYS) : from, to: end, shortened }
