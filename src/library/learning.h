@@ -101,6 +101,10 @@ struct Command {
 
 // What other areas of the library call when material changes, always inside their transaction.
 
+// Before a new position of the server's learning is stored, which came with these changes: decks that nothing has
+// touched since the last one needn't be read again.
+[[nodiscard]] Result<void> skip_untouched_decks(sql::Transaction& transaction, std::int64_t scope,
+                                                std::int64_t position, const std::vector<Json>& changes);
 // The part of a card or route that learning depends on. An edit that changes it is marked `learningChanged`.
 [[nodiscard]] Result<Json> material_input(sql::Connection& connection, std::int64_t scope, std::string_view kind,
                                           const std::string& id);

@@ -1,3 +1,6 @@
+#include <iterator>
+#include <set>
+
 #include "base/identifier.h"
 #include "library/learning/internal.h"
 #include "library/sync/records.h"
@@ -46,6 +49,9 @@ Result<void> finish_import(sql::Connection& connection, std::int64_t scope, cons
                        "DO UPDATE SET cursor=excluded.cursor, position=excluded.position, "
                        "timezone=excluded.timezone, extended_test_history=excluded.extended_test_history",
                        scope, deck, page.cursor, page.position, page.timezone, page.extended_test_history));
+    // It is the account's, and other decks may not be read again for long.
+    TRY(connection.run("UPDATE local_learning_coverage SET timezone=?1 WHERE scope=?2 AND timezone!=?1", page.timezone,
+                       scope));
     if (page.review_versions) {
         TRY(connection.run("INSERT INTO local_review_coverage(scope,deck_id,algorithm,parameters,eligibility) "
                            "VALUES (?,?,?,?,?) ON CONFLICT(scope,deck_id) DO UPDATE SET "
@@ -121,6 +127,63 @@ Result<void> stage(sql::Connection& connection, std::int64_t scope, const Stage&
         TRY(finish_import(connection, scope, request.id, page));
     }
     TRY(transaction.commit());
+    return {};
+}
+
+// The server counts every change of a workspace, and tells only how far learning has come in all of it. Where each
+// number since then belongs to a change that is known here, the decks that none of them reaches have nothing new. One
+// unknown number, and every deck is asked about, as before.
+Result<void> skip_untouched_decks(sql::Transaction& transaction, std::int64_t scope, std::int64_t position,
+                                  const std::vector<Json>& changes) {
+    constexpr std::int64_t most_changes = 2000;
+    constexpr std::size_t full_page = 10;  // more may follow, also of the same number
+    TRY_LET(const auto known,
+            transaction->first_integer("SELECT max(position) FROM (SELECT position FROM local_learning_watermark"
+                                       " WHERE scope=?1 UNION ALL SELECT position FROM local_review_watermark"
+                                       " WHERE scope=?1)",
+                                       scope));
+    if (!known || position <= *known || position - *known > most_changes || changes.size() >= full_page) return {};
+
+    std::set<std::int64_t> explained;
+    Json touched = Json::array();
+    const auto explain = [&](std::int64_t revision, std::string_view deck) {
+        if (revision <= *known || revision > position || deck.empty()) return;
+        explained.insert(revision);
+        touched.push_back(deck);
+    };
+    for (const Json& change : changes) explain(change["revision"].integer().value_or(0), change["deckId"].text());
+    // Answered operations are the newest of the queue, but for those that were written meanwhile. A program counts as a
+    // deck that holds all of its own.
+    TRY_LET(const auto own, transaction->rows<std::int64_t, std::string, std::string>(
+                                "SELECT json_extract(sync_receipt,'$.revision'),"
+                                "coalesce(CASE WHEN entity_kind IN ('deck','program_learning') THEN entity_id END,"
+                                "json_extract(payload,'$.deckId'),json_extract(payload,'$.bundle.deckId'),''),"
+                                "coalesce(json_extract(payload,'$.sourceDeckId'),'') FROM local_outbox"
+                                " WHERE scope=?1 AND sequence>(SELECT max(sequence) FROM local_outbox)-?2"
+                                " AND json_extract(sync_receipt,'$.status')='applied'"
+                                " AND json_extract(sync_receipt,'$.revision')>?3",
+                                scope, 2 * most_changes, *known));
+    for (const auto& [revision, deck, source] : own) {
+        explain(revision, deck);
+        explain(revision, source);
+    }
+    if (std::ssize(explained) != position - *known) return {};
+
+    // What happens to a card concerns its own deck and every selection that holds it. The account's plan decides of
+    // which tests the server tells the answers.
+    TRY(transaction->run(
+        "WITH touched(id) AS (SELECT value FROM json_each(?4)),"
+        "sources(id) AS (SELECT id FROM touched UNION SELECT m.entity_id FROM touched t"
+        " CROSS JOIN local_download_members m ON m.scope=?1 AND m.deck_id=t.id AND m.kind='deck'),"
+        "reached(id) AS (SELECT id FROM sources UNION SELECT m.deck_id FROM sources s"
+        " CROSS JOIN local_download_members m ON m.scope=?1 AND m.kind='deck' AND m.entity_id=s.id"
+        " UNION SELECT r.deck_id FROM local_learning_history_access h JOIN local_learning_server_records r"
+        " ON r.scope=h.scope AND r.kind='test_session' AND r.id=h.latest_id"
+        " WHERE h.scope=?1 AND json_type(r.entry,'$.data.snapshot')='null')"
+        " UPDATE local_learning_coverage AS c SET position=?3 WHERE scope=?1 AND position>=?2"
+        " AND position<?3 AND deck_id NOT IN (SELECT id FROM reached) AND NOT EXISTS(SELECT 1"
+        " FROM local_learning_history_access h WHERE h.scope=?1 AND h.extended_history!=c.extended_test_history)",
+        scope, *known, position, touched.dump()));
     return {};
 }
 

@@ -15,6 +15,9 @@ namespace {
 
 // Both positions only move forward.
 Result<void> note_learning(sql::Transaction& transaction, std::int64_t scope, const Apply& page) {
+    if (page.learning_history_access) TRY(page.learning_history_access->store(transaction.connection(), scope));
+    const std::int64_t newest = std::max(page.learning_position.value_or(0), page.review_position.value_or(0));
+    TRY(learning::skip_untouched_decks(transaction, scope, newest, page.changes));
     if (page.learning_position) {
         if (*page.learning_position < 0) {
             return std::unexpected(LibraryError::invalid("Некорректная позиция учебных данных."));
@@ -37,7 +40,6 @@ Result<void> note_learning(sql::Transaction& transaction, std::int64_t scope, co
                              versions ? std::optional(versions->parameters) : std::nullopt,
                              versions && versions->eligibility));
     }
-    if (page.learning_history_access) return page.learning_history_access->store(transaction.connection(), scope);
     return {};
 }
 

@@ -138,6 +138,64 @@ TEST_F(ImportTest, TellsWhetherASynchronisationHasToComeFirst) {
     EXPECT_TRUE(awaited(test::deck).is_null());
 }
 
+// The server tells one position for all decks. Learning in one of them must not make the device read all others anew.
+TEST_F(ImportTest, ReadsOnlyDecksAnewThatWereTouched) {
+    const std::string other = id("AD2"), selection = id("AD3");
+    for (const std::string& deck : {other, selection}) {
+        learner.add_deck(deck);
+        learner.run("INSERT INTO local_library_catalog VALUES (?,?,'{\"type\":\"workspace\"}',1)", learner.where, deck);
+        learner.run("INSERT INTO local_deck_downloads(scope,deck_id,title,state,thumbnails_complete) "
+                    "VALUES (?,?,'Колода','ready',1)",
+                    learner.where, deck);
+    }
+    learner.run("INSERT INTO local_download_members VALUES (?,?,'deck',?,NULL)", learner.where, selection, test::deck);
+    const auto pending = [&](int position, Json::Array changes = {}, bool extended_history = false) {
+        const Json access{{"extendedHistory", extended_history}, {"latestId", nullptr}, {"latestCompletedAt", nullptr}};
+        learner.ask("sync", Json{{"type", "apply"},
+                                 {"cursor", "g1:1"},
+                                 {"changes", std::move(changes)},
+                                 {"learning_position", position},
+                                 {"review_position", position},
+                                 {"learning_history_access", access}});
+        return learner.integer("SELECT sum(CASE deck_id WHEN ? THEN 1 WHEN ? THEN 10 ELSE 100 END)"
+                               " FROM local_learning_coverage WHERE position<?",
+                               test::deck, other, position);
+    };
+    const auto answered = [&](const char* kind, int revision) {
+        learner.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
+                    "request_hash,payload,receipt,sync_receipt) VALUES (?1,?2||?3,?2,'E','',1,'',"
+                    "json_object('deckId',?4),'{}',json_object('status','applied','revision',?3))",
+                    learner.where, kind, revision, test::deck);
+    };
+    const auto read_all = [&](int position) {
+        learner.run("INSERT OR REPLACE INTO local_learning_coverage"
+                    " SELECT scope,deck_id,'c',?,'Europe/Moscow',0 FROM local_deck_downloads",
+                    position);
+    };
+    read_all(7);
+    EXPECT_EQ(pending(7), 0);
+
+    answered("study_run", 8);
+    answered("review_event", 9);
+    EXPECT_EQ(pending(9), 101);  // the deck, and the selection with its cards
+
+    read_all(9);
+    answered("study_run", 11);
+    EXPECT_EQ(pending(11), 111);  // nobody here knows of the tenth
+
+    read_all(11);
+    answered("study_run", 13);
+    const Json renamed =
+        test::json("{'kind':'deck','id':'" + other + "','deckId':'" + other +
+                   "','action':'upsert','revision':12,'projectionVersion':1,'data':{'lineId':'" + other +
+                   "','title':'Иначе','description':null,'kind':'deck','folderId':null,'createdAt':1}}");
+    EXPECT_EQ(pending(13, {renamed}), 111);
+
+    read_all(13);
+    answered("study_run", 14);
+    EXPECT_EQ(pending(14, {}, true), 111);  // the account may see the answers of older tests now
+}
+
 TEST_F(ImportTest, KeepsWorkThatTheServerHasNotSeenAndDropsTheRest) {
     stage(0, {definition()}, false);
     learner.study(test::route, id("AS1"));
