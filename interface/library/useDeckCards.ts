@@ -86,7 +86,8 @@ export function useDeckCards(
     openGroups,
     toggleGroup,
     cards: computed(() => (grouped.value ? groups.value.flatMap((group) => group.cards) : flat.list.value)),
-    loading: computed(() => shown.value.loading.value),
+    // The deck itself is on the screen earlier: until its cards were read, nobody can say that it has none.
+    loading: computed(() => shown.value.loading.value || !(shown.value.loaded.value || shown.value.error.value)),
     error: computed(() => shown.value.error.value),
     load: () => shown.value.load(),
     reset,
