@@ -514,7 +514,7 @@ export class LocalLibraryAdapter {
     }
   }
 
-  private async refreshPendingOperations() {
+  async refreshPendingOperations() {
     const revision = this.revisionNow.value
     try {
       const { pending } = await this.send<{ pending: number }>({ type: 'sync', request: { type: 'state' } })

@@ -399,6 +399,8 @@ export class LibrarySync implements LibraryWork {
     this.state.status = status
     this.state.progress = undefined
     if (status.phase === 'syncing') return
+    // What the server can't take is settled without a change that would have the library read anew.
+    if (status.pending === 0 && this.library.pendingOperations > 0) void this.library.refreshPendingOperations()
     if (status.rescued) this.tellRescued(status.rescued)
     if (status.leftBehind) useUiStore().showToast(withdrawnText, 'info', 10_000)
     if (status.learningLeftOnDevice) this.tellLeftBehind(status.learningLeftOnDevice)
