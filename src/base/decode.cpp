@@ -1,7 +1,6 @@
 #include "base/decode.h"
 
 #include <algorithm>
-#include <limits>
 
 namespace decode {
 

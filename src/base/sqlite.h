@@ -6,7 +6,6 @@
 #include <expected>
 #include <filesystem>
 #include <list>
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>

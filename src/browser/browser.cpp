@@ -4,7 +4,6 @@
 #include <sys/wait.h>
 
 #include <algorithm>
-#include <memory>
 #include <thread>
 #include <vector>
 

@@ -1,8 +1,6 @@
 #pragma once
 
 #include <concepts>
-#include <functional>
-#include <optional>
 #include <string>
 #include <string_view>
 

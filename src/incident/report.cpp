@@ -1,7 +1,6 @@
 #include "incident/report.h"
 
 #include <algorithm>
-#include <array>
 #include <chrono>
 #include <functional>
 

@@ -1,7 +1,6 @@
 #include "library/routes.h"
 
 #include <set>
-#include <vector>
 
 #include "base/identifier.h"
 

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <string>
-#include <string_view>
 
 #include "base/sqlite.h"
 #include "library/edit_rules.h"

@@ -6,7 +6,6 @@
 #include <chrono>
 #include <fstream>
 #include <functional>
-#include <memory>
 #include <sstream>
 #include <thread>
 

@@ -1,7 +1,5 @@
 #include "session/error.h"
 
-#include <utility>
-
 #include "base/overloaded.h"
 
 namespace session {

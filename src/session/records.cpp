@@ -1,7 +1,5 @@
 #include "session/records.h"
 
-#include <algorithm>
-
 #include "base/identifier.h"
 
 namespace session {

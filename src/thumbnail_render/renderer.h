@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "base/json.h"
 #include "config/assets.h"
 #include "window_shell/shell.h"

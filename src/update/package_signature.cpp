@@ -2,7 +2,6 @@
 
 #include <sodium.h>
 
-#include <optional>
 #include <string>
 #include <vector>
 

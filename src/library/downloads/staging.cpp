@@ -1,7 +1,5 @@
 #include "library/downloads/staging.h"
 
-#include <algorithm>
-
 #include "base/identifier.h"
 #include "library/assets.h"
 

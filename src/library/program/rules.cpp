@@ -1,8 +1,6 @@
 #include "library/program/rules.h"
 
 #include <algorithm>
-#include <array>
-#include <span>
 
 #include "library/program/document.h"
 #include "library/program/materials.h"

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <vector>
-
 #include "base/json.h"
 #include "base/library_error.h"
 #include "base/sqlite.h"

@@ -4,7 +4,6 @@
 #include <functional>
 #include <set>
 #include <string>
-#include <string_view>
 
 #include "base/json.h"
 #include "deck_archive/error.h"
