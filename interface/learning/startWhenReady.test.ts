@@ -25,7 +25,7 @@ function deck({ awaited = ['edits', null] as AwaitedLearning[], online = true, b
       ...{ deck: 'D', start, canBeOlder, say: (text: string) => said.push(text) },
       tellOlder: () => said.push('older'),
     })
-  return { begin, start, said, bringLearning }
+  return { begin, start, said, bringLearning, profile }
 }
 
 test('waits for what the server makes of the cards, and says so', async () => {
@@ -44,6 +44,12 @@ test('without a connection nobody waits, and a server that fails is named', asyn
   await expect(away.begin()).rejects.toThrow('Подключитесь к сети')
   expect(away.bringLearning).not.toHaveBeenCalled()
   await expect(deck({ awaited: ['edits', 'edits'] }).begin()).rejects.toThrow('Сервер пока не подготовил')
+})
+
+test('what was begun stays begun when nobody can tell any more whether edits are missing', async () => {
+  const edited = deck({})
+  edited.profile.work!.awaitedLearning = vi.fn().mockResolvedValueOnce('edits').mockRejectedValue(new Error('closed'))
+  expect(await edited.begin()).toBe('started')
 })
 
 test('cards that can be studied as they were are not waited for without end', async () => {

@@ -30,7 +30,9 @@ export async function startWhenReady<Started>(
   { account, work }: Pick<Profile, 'account' | 'work'>,
   { deck, start, canBeOlder = false, tellOlder, say }: Start<Started>,
 ): Promise<Started> {
-  const awaited = await work?.awaitedLearning(deck).catch(() => null)
+  // Nothing that was begun may fail because this can't be told.
+  const ask = async () => work?.awaitedLearning(deck).catch(() => null)
+  const awaited = await ask()
   if (!work || !awaited) return start()
   // Something may be learned without it, as what was begun before signing in.
   if (awaited === 'download') {
@@ -48,11 +50,10 @@ export async function startWhenReady<Started>(
   }
   try {
     const started = await start()
-    if (awaited === 'edits' && (await work.awaitedLearning(deck))) tellOlder?.()
+    if (awaited === 'edits' && (await ask())) tellOlder?.()
     return started
   } catch (failure) {
-    if (failure instanceof LearningRouteUpdated || !account?.online || !(await work.awaitedLearning(deck)))
-      throw failure
+    if (failure instanceof LearningRouteUpdated || !account?.online || !(await ask())) throw failure
     throw new Error('Сервер пока не подготовил учебные данные. Попробуйте через минуту.', { cause: failure })
   }
 }

@@ -55,6 +55,9 @@ sql::Result<std::string> Store::installation_id() {
     return *id;
 }
 
-sql::Result<void> Store::gather() { return connection_.script("PRAGMA wal_checkpoint(TRUNCATE)"); }
+sql::Result<void> Store::gather() {
+    sqlite3_busy_timeout(connection_.handle(), 200);  // a search for damage may still be reading
+    return connection_.script("PRAGMA wal_checkpoint(TRUNCATE)");
+}
 
 }  // namespace store
