@@ -71,7 +71,12 @@ export class LocalLibraryAdapter {
     const { identity, programId } = options
     this.isAccount = Array.isArray(identity)
     this.identityKey = JSON.stringify(programId && Array.isArray(identity) ? [...identity, programId] : identity)
-    this.snapshots = new KeyedReadCache({ onApply: (_, index) => this.applySnapshot(index) })
+    this.snapshots = new KeyedReadCache({
+      // Reading thousands of cards takes a while, and mostly nothing has changed.
+      stillHolds: async ({ snapshot: { version } }) =>
+        version !== undefined && version === (await this.send<string>({ type: 'version' })),
+      onApply: (_, index) => this.applySnapshot(index),
+    })
 
     this.pictures = new LibraryPictures((command) => this.send(command), programId)
 

@@ -80,6 +80,7 @@ export function readSnapshot(answer: unknown): LibrarySnapshot {
   const raw = answer as Raw
   const decks = list(raw.decks).map(readDeck)
   return {
+    version: raw.version,
     revision: raw.revision ?? 0,
     pendingOperations: raw.pendingOperations ?? 0,
     decks,

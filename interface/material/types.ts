@@ -86,6 +86,8 @@ export interface RouteStructureItem {
 }
 
 export interface LibrarySnapshot {
+  /** The native half names another one once anything was stored. */
+  version?: string
   revision: number
   pendingOperations: number
   decks: DeckRecord[]

@@ -24,6 +24,27 @@ test('readers of one key share a load and its value stays fresh for a while', as
   expect(load).toHaveBeenCalledTimes(2)
 })
 
+test('an older value is answered again as long as it holds', async () => {
+  let holds = true
+  const cache = new KeyedReadCache<string>({ freshMs: 1000, stillHolds: async () => holds })
+  const load = vi.fn(async () => 'a')
+  const readLater = async () => {
+    vi.advanceTimersByTime(1000)
+    expect(await cache.read('k', load)).toBe('a')
+  }
+  await readLater()
+  await readLater()
+  expect(cache.atHand('k')).toBe('a')
+  expect(load).toHaveBeenCalledTimes(1)
+  holds = false
+  await readLater()
+  expect(load).toHaveBeenCalledTimes(2)
+  holds = true
+  cache.invalidate()
+  await readLater()
+  expect(load).toHaveBeenCalledTimes(3)
+})
+
 test('an answer that a change has overtaken is never published', async () => {
   const applied = vi.fn()
   const cache = new KeyedReadCache<string>({ onApply: applied })

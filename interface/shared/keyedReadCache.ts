@@ -1,6 +1,8 @@
 export interface KeyedReadCacheOptions<T> {
   /** How long a loaded value is answered without asking again. */
   freshMs?: number
+  /** Asked of an older value, which may spare loading it again. */
+  stillHolds?: (data: T) => Promise<boolean>
   /** How many values are kept, and for how long after their last use. */
   limit?: number
   keptMs?: number
@@ -70,7 +72,9 @@ export class KeyedReadCache<T> {
       const { revision } = entry
       const overtaken = () => this.entries.get(key) !== entry || entry.revision !== revision
       try {
-        const data = await loader()
+        const { value } = entry
+        const holds = value && (await this.options.stillHolds?.(value.data))
+        const data = holds ? value.data : await loader()
         if (overtaken()) continue
         entry.value = { data, loadedAt: Date.now() }
         this.options.onApply?.(key, data)

@@ -81,7 +81,13 @@ Result<void> borrow_onboarding(sql::Connection& connection, std::int64_t source,
 
 }  // namespace
 
+Result<std::string> version(sql::Connection& connection) {
+    TRY_LET(const auto others, connection.first_integer("PRAGMA data_version"));
+    return std::to_string(connection.total_changes()) + " " + std::to_string(others.value_or(0));
+}
+
 Result<Json> snapshot(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(std::string read_version, version(connection));  // first: what changes meanwhile is read again
     TRY_LET(const std::int64_t revision, workspace_revision(connection, scope));
     Material material;
     TRY(add_decks(material.decks, connection, scope));
@@ -103,7 +109,8 @@ Result<Json> snapshot(sql::Connection& connection, std::int64_t scope) {
     if (onboarding && onboarding->scope != scope) TRY(borrow_onboarding(connection, onboarding->scope, material));
     TRY_LET(auto programs, downloads::library_programs(connection, scope));
 
-    return Json{{"revision", revision},
+    return Json{{"version", std::move(read_version)},
+                {"revision", revision},
                 {"pendingOperations", pending.value_or(0)},
                 {"decks", std::move(material.decks).json()},
                 {"folders", std::move(folders).json()},

@@ -49,6 +49,20 @@ TEST_F(Snapshot, ShowsTheLibraryOfTheDevice) {
     EXPECT_EQ(test::ids(route["structure"]["unsectionedItems"]), "B A");
 }
 
+TEST_F(Snapshot, HasAnotherVersionOnceAnythingWasStored) {
+    const auto version = [&] { return test::must(library::version(connection())); };
+    const std::string before = version();
+    EXPECT_EQ(take()["version"], Json(before));
+    add_deck("D");
+    const std::string here = version();
+    EXPECT_NE(here, before);
+    EXPECT_EQ(version(), here);
+
+    auto elsewhere = test::must(sql::Connection::open(directory.path() / "session.sqlite3"));
+    test::must(elsewhere.run("UPDATE local_decks SET title='Другое'"));
+    EXPECT_NE(version(), here);
+}
+
 TEST_F(Snapshot, HidesWhatTheAccountMayNotSee) {
     enter_account();
     add_deck("D");
