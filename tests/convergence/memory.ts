@@ -228,9 +228,15 @@ export class Memory implements Witness {
     const copies = new Set(
       [...now.values(), ...buried.values()].flatMap(({ copied, value }) => (copied ? [value] : [])),
     )
-    // Two devices may have moved two folders into each other: then the later move goes to the root.
-    const isInside = (id: string | undefined, folder: string): boolean =>
-      id === folder || (id !== undefined && isInside(now.get(`folder ${id} folder`)?.value, folder))
+    // Two devices may have moved two folders into each other: then the later move goes to the root, and stays there also
+    // when the earlier one is taken back.
+    const wasInside = (id: string, folder: string, passed = new Set<string>()): boolean => {
+      if (id === folder || passed.has(id)) return id === folder
+      passed.add(id)
+      return [...(this.written.get(`folder ${id} folder`)?.keys() ?? [])].some((each) =>
+        wasInside(each, folder, passed),
+      )
+    }
     const lost = learning ? this.missingLearning(there, learning) : []
     for (const [slot, values] of this.written) {
       const kept = now.get(slot)
@@ -245,7 +251,7 @@ export class Memory implements Witness {
           (copied && (copies.has(value) || this.removed.has(value)))
         )
           continue
-        if (slot.startsWith('folder ') && names && isInside(names, slot.split(' ')[1]!)) continue
+        if (slot.startsWith('folder ') && names && wasInside(names, slot.split(' ')[1]!)) continue
         // Of a card's field that two devices changed, the version that surely is the later one stays.
         const stayed = kept ? [values.get(kept.value)] : [...values.values()]
         if (slot.startsWith('card ') && stayed.some((other) => other && other.at > at)) continue
