@@ -1,5 +1,7 @@
 #include "library/sync/end_of_run.h"
 
+#include <algorithm>
+
 #include "library/assets.h"
 #include "library/installation_history.h"
 #include "library/sync/assets.h"
@@ -183,7 +185,9 @@ Result<bool> release_others(sql::Transaction& transaction, std::int64_t scope, c
 
 Result<Settled> settle_conflicts(sql::Transaction& transaction, std::int64_t scope) {
     sql::Connection& connection = transaction.connection();
-    TRY_LET(const auto items, conflicts(connection, scope));
+    TRY_LET(auto items, conflicts(connection, scope));
+    // What names cards finds those that were rescued.
+    std::ranges::stable_partition(items, [](const Json& item) { return item["kind"].text() == "card"; });
     Settled settled;
     std::vector<RescuedCard> cards;
     for (const Json& item : items) {

@@ -8,6 +8,7 @@
 
 #include "base/json_list.h"
 #include "library/sync/records.h"
+#include "library/sync/route_edits.h"
 #include "library/sync/server_versions.h"
 
 namespace library::sync::entity_merge {
@@ -103,22 +104,6 @@ struct Merger {
         return merged;
     }
 };
-
-template <typename Visit>
-void visit_steps(Json& route, Visit visit) {
-    const auto visit_in = [&](Json& owner, std::string_view key) {
-        Json items = owner[key];
-        if (!items.items()) return;
-        visit(*items.items());
-        owner.set(key, std::move(items));
-    };
-    Json sections = route["sections"];
-    if (sections.items()) {
-        for (Json& section : *sections.items()) visit_in(section, "items");
-        route.set("sections", std::move(sections));
-    }
-    visit_in(route, "unsectionedItems");
-}
 
 std::map<std::string, int> card_counts(Json route) {
     std::map<std::string, int> counts;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <tuple>
@@ -13,6 +15,7 @@
 #include "library/sync/records.h"
 #include "library/sync/resolution_rows.h"
 #include "library/sync/resolve.h"
+#include "library/sync/route_edits.h"
 #include "library/sync/server_versions.h"
 
 namespace library::sync {
@@ -72,6 +75,38 @@ Result<std::string> deck_for_rescued(sql::Transaction& transaction, std::int64_t
 // Each answers the sequence of the creation that it queued.
 using Rescued = Result<std::optional<std::int64_t>>;
 
+// The copies of rescued cards by their originals, also those of earlier runs.
+using Copies = std::map<std::string, std::string, std::less<>>;
+
+Result<Copies> rescued_cards(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(const auto rows,
+            connection.rows<std::tuple<std::string, std::string>>(
+                "SELECT o.entity_id,n.entity_id FROM local_sync_replacements r"
+                " JOIN local_outbox o ON o.sequence=r.retired_sequence"
+                " JOIN local_outbox n ON n.sequence=r.replacement_sequence"
+                " JOIN local_cards c ON c.scope=n.scope AND c.id=n.entity_id"
+                " WHERE o.scope=? AND o.entity_kind='card' AND n.entity_kind='card' AND n.entity_id!=o.entity_id",
+                scope));
+    Copies copies;
+    for (const auto& [original, copy] : rows) copies.insert_or_assign(original, copy);
+    return copies;
+}
+
+Json present(const Copies& copies, const Json& card) {
+    const auto copy = copies.find(card.text());
+    return copy == copies.end() ? card : Json(copy->second);
+}
+
+// The server takes only cards that it knows.
+Result<void> send_after_cards(sql::Transaction& transaction, std::int64_t scope, std::int64_t sequence,
+                              const Json::Array& cards) {
+    TRY(transaction->run("INSERT OR IGNORE INTO local_outbox_dependencies SELECT ?,sequence FROM local_outbox"
+                         " WHERE scope=? AND entity_kind='card' AND action='create' AND " UNSETTLED(
+                             "") " AND entity_id IN (SELECT value FROM json_each(?))",
+                         sequence, scope, Json(cards).dump()));
+    return {};
+}
+
 Rescued rescue_card(sql::Transaction& transaction, std::int64_t scope, const Json& conflict,
                     const std::vector<QueuedWork>& work, std::vector<RescuedCard>& cards) {
     const Json& local = conflict["local"];
@@ -100,12 +135,18 @@ Rescued rescue_selection(sql::Transaction& transaction, std::int64_t scope, cons
     const Json& local = conflict["local"];
     if (!local["cardIds"].is_array()) return std::nullopt;
     const std::string id = new_id();
+    TRY_LET(const Copies copies, rescued_cards(transaction.connection(), scope));
+    Json::Array cards = *local["cardIds"].items();
+    for (Json& card : cards) card = present(copies, card);
     Json data = local;
+    data.set("cardIds", Json(cards));
     data.set("kind", "selection");
     data.set("lineId", id);
     Json payload{{"kind", "deck"}, {"action", "create"}, {"id", id}, {"deckKind", "selection"}, {"lineId", id}};
-    for (const char* key : {"title", "description", "folderId", "cardIds"}) payload.set(key, local[key]);
-    return create(transaction, scope, "deck", id, payload, std::move(data));
+    for (const char* key : {"title", "description", "folderId", "cardIds"}) payload.set(key, data[key]);
+    TRY_LET(const std::int64_t sequence, create(transaction, scope, "deck", id, payload, std::move(data)));
+    TRY(send_after_cards(transaction, scope, sequence, cards));
+    return sequence;
 }
 
 Rescued rescue_route(sql::Transaction& transaction, std::int64_t scope, const Json& conflict) {
@@ -114,9 +155,21 @@ Rescued rescue_route(sql::Transaction& transaction, std::int64_t scope, const Js
     TRY_LET(const bool deleted, deleted_on_server(transaction.connection(), scope, "deck", deck));
     if (deleted || payload["structure"]["isDefault"] == Json(true))
         return std::nullopt;  // it orders cards that are gone
+    TRY_LET(const Copies copies, rescued_cards(transaction.connection(), scope));
+    Json::Array cards;
+    Json structure = payload["structure"];
+    visit_steps(structure, [&](Json::Array& steps) {
+        for (Json& step : steps) {
+            cards.push_back(present(copies, step["cardId"]));
+            step.set("cardId", cards.back());
+        }
+    });
+    payload.set("structure", structure);
     payload.set("action", "create");
     payload.set("id", new_id());
-    return create(transaction, scope, "route", deck, payload, payload["structure"]);
+    TRY_LET(const std::int64_t sequence, create(transaction, scope, "route", deck, payload, std::move(structure)));
+    TRY(send_after_cards(transaction, scope, sequence, cards));
+    return sequence;
 }
 
 }  // namespace
@@ -136,8 +189,11 @@ Result<bool> rescue(sql::Transaction& transaction, std::int64_t scope, const Jso
     TRY_LET(const auto created, kind == "card"   ? rescue_card(transaction, scope, conflict, work, cards)
                                 : kind == "deck" ? rescue_selection(transaction, scope, conflict)
                                                  : rescue_route(transaction, scope, conflict));
-    if (created) TRY(inherit_dependencies(transaction, *created, sequences(work), sequences(work)));
-    return created.has_value();
+    if (!created) return false;
+    TRY(inherit_dependencies(transaction, *created, sequences(work), sequences(work)));
+    // What waits for the card, and may be rescued later itself, finds its copy by this.
+    if (kind == "card") TRY(replace_work(transaction, sequences(work), *created));
+    return true;
 }
 
 Result<void> link_rescued_cards(sql::Transaction& transaction, std::int64_t scope,

@@ -24,4 +24,21 @@ std::optional<std::string> editable_failed_field(std::string_view kind, std::str
 bool repairable_route_revision(std::string_view action, std::optional<std::int64_t> base_revision,
                                std::optional<std::int64_t> server_revision);
 
+// Hands every list of steps of a route's structure over, to be changed in place.
+template <typename Visit>
+void visit_steps(Json& route, Visit visit) {
+    const auto visit_in = [&](Json& owner, std::string_view key) {
+        Json items = owner[key];
+        if (!items.items()) return;
+        visit(*items.items());
+        owner.set(key, std::move(items));
+    };
+    Json sections = route["sections"];
+    if (sections.items()) {
+        for (Json& section : *sections.items()) visit_in(section, "items");
+        route.set("sections", std::move(sections));
+    }
+    visit_in(route, "unsectionedItems");
+}
+
 }  // namespace library::sync

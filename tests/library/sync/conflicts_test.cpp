@@ -17,8 +17,9 @@ struct Device : Exchange {
             {{"type", "prepare"}, {"generation", "g1"}, {"skipped", Json::array()}, {"workspace_card_links", true}});
     }
     // Sends the next operation, which meets a newer version.
-    void meet(const std::string& code, std::int64_t server_revision) {
-        Json answer = receipt(next(), "conflict");
+    void meet(const std::string& code, std::int64_t server_revision) { refuse(next(), code, server_revision); }
+    void refuse(const Json& offer, const std::string& code, std::int64_t server_revision) {
+        Json answer = receipt(offer, "conflict");
         answer.erase("revision");
         answer.set("code", code);
         answer.set("serverRevision", server_revision);
@@ -420,6 +421,40 @@ TEST(Conflicts, SaveWhatWasWrittenInADeletedDeck) {
                              " WHERE instr(c.bundle,other.id) AND instr(o.payload,other.id)"),
               2)
         << "each links to the other";
+}
+
+// The selection and the route list what became of the card, not the one that is gone.
+TEST(Conflicts, SaveASelectionAndARouteWithTheirRescuedCard) {
+    Device device;
+    device.pull({Exchange::server_selection(id("S01"), 4, {card_id, other_card}),
+                 Exchange::server_route(id("RT1"), deck_id, 5, card_id)});
+    ASSERT_TRUE(device.edit(retitled("Моя", 1)).is_object());
+    Json renamed = Exchange::selection(id("S01"), "update", {});
+    renamed.erase("cardIds");
+    ASSERT_TRUE(device.edit(renamed).is_object());
+    ASSERT_TRUE(device.edit(Exchange::route(id("RT1"), deck_id, "update", card_id)).is_object());
+    device.pull({Exchange::gone("card", card_id, deck_id, 9), Exchange::gone("deck", id("S01"), id("S01"), 9),
+                 Exchange::gone("route", id("RT1"), deck_id, 9)});
+    // What waits for the card is refused only after its copy was sent.
+    for (int run = 0; run < 3; ++run) {
+        for (std::int64_t revision = 10; true; ++revision) {
+            const Json offer = device.next();
+            if (offer.is_null()) break;
+            if (must(Json::parse(offer["envelope"].text()))["action"] != Json("create")) {
+                device.refuse(offer, "deleted", 9);
+            } else {
+                ASSERT_TRUE(device.sync({{"type", "ack"}, {"receipt", Device::applied(offer, revision)}}).is_null());
+            }
+        }
+        device.end_run();
+    }
+    EXPECT_EQ(device.left(), 0);
+    const std::string copy = device.text("SELECT id FROM local_cards WHERE title='Моя'");
+    EXPECT_EQ(device.text("SELECT group_concat(card_id) FROM (SELECT card_id FROM local_card_refs ORDER BY position)"),
+              copy + "," + other_card);
+    EXPECT_EQ(device.text("SELECT group_concat(s.value) FROM local_routes r, json_tree(r.structure) s"
+                          " WHERE s.key='cardId'"),
+              copy + "," + copy);
 }
 
 // What replaced a refused edit was given up, as a test's route is with the test, while other work waited for it.
