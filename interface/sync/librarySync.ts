@@ -15,7 +15,7 @@ import { fetchImage, isUndeliverable } from './images'
 import type { Inventory } from './inventory'
 import { withdrawnText, type DisputedVersion, type Problem, type SyncDetails } from './issues'
 import { LearningImport } from './learningImport'
-import type { AssetReference, Send, SyncState, SyncStatus } from '@/native/requests'
+import { sendable, type AssetReference, type Send, type SyncState, type SyncStatus } from '@/native/requests'
 import type { Progress } from './panelStatus'
 import { SyncRunner, type SyncPhase } from './runner'
 import { ServerGate } from './serverGate'
@@ -33,6 +33,7 @@ const learningRestMs = 30_000
 const outdatedAfterMs = { open: 600_000, returned: 60_000 }
 const awaitedEveryMs = 300
 const offerImagesEveryMs = 3_600_000
+const followedAtMost = 3
 
 interface State {
   phase: SyncPhase
@@ -82,6 +83,8 @@ export class LibrarySync implements LibraryWork {
   private editsTimer?: ReturnType<typeof setTimeout>
   private settledAt = 0
   private imagesOfferedAt = 0
+  /** Synchronisations in a row that ended with work for another one. */
+  private followed = 0
   private learningTimer?: ReturnType<typeof setTimeout>
   /** Learners who wait for what the server makes of their material. */
   private waiting = 0
@@ -433,6 +436,13 @@ export class LibrarySync implements LibraryWork {
       this.settledAt = Date.now()
       state.problem = undefined
       void this.offerImages()
+      // Settling what two devices did can take several rounds: what is sent next has waited for the last one.
+      const { status } = state
+      this.followed = status.rebased && sendable(status) > 0 ? this.followed + 1 : 0
+      if (this.followed && this.followed <= followedAtMost) {
+        clearTimeout(this.editsTimer)
+        this.editsTimer = setTimeout(() => this.run(), editsRestMs)
+      }
     } else if (phase === 'error') {
       state.problem = { code: errorCode(failure), stage }
     }
