@@ -1,5 +1,5 @@
 import { clonePlain } from './clone'
-import { cellBounds, gridCell, hasStandardGrid, hasStandardPage, standardGrid, standardPage } from './page'
+import { cellBounds, gridCell, hasStandardGrid, hasStandardPage, standardGrid, standardPage, withPage } from './page'
 import { visualTokenSet } from './palette'
 import { plainTextToRichText, richTextToPlain, sanitizeRichText } from './richText'
 import { mergeDrawings } from './stacking'
@@ -24,7 +24,7 @@ export const diagramThemes: readonly DiagramTheme[] = ['neutral', 'default', 're
  * missing and malformed parts; the input stays as it is.
  */
 export function normalizeDocument(source: CardDocument): CardDocument {
-  const document = clonePlain(source)
+  const document = clonePlain(withPage(source))
   document.nodes = mergeDrawings(partsOf(document.nodes))
   document.annotations ??= []
   document.meta = { ...document.meta, visualTokenSet }

@@ -10,6 +10,19 @@ export function standardPage(orientation: Orientation, fill = 'white'): CardPage
   return { orientation, width, height, background: { fill, opacity: 'solid' } }
 }
 
+/** Cards made elsewhere may come without a page, or without its size, which everything that shows them reads. */
+export function withPage<Document extends { card?: Partial<CardPage> | null }>(document: Document) {
+  const { card } = document
+  if (card?.width && card.height) return document as Document & { card: CardPage }
+  return {
+    ...document,
+    card: {
+      ...standardPage(card?.orientation ?? 'portrait'),
+      ...(card?.background && { background: card.background }),
+    },
+  }
+}
+
 /** One cell less than the page holds: half a cell of margin stays free on every side. */
 export function gridColumns(page: { width: number }): number {
   return Math.round(page.width / gridCell) - 1

@@ -1,3 +1,4 @@
+import { withPage } from '@/document/page'
 import { referenceKey } from '@/document/referenceKey'
 import type { CardAsset, CardBundle } from '@/document/types'
 import { errorCode } from '@/shared/errors'
@@ -91,13 +92,14 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
     const stored = (await host.thumbnails('card', [summary.id])).get(summary.id)
     // With the first card: the library itself shows no rich text.
     const { extractCardLinks } = await import('@/document/references')
+    const document = withPage(answer.bundle.document)
     return {
       ...cardView(summary, stored ?? answer.summary.thumbnail ?? null),
       localRevision: answer.localRevision,
       editorRevision: summary.editorRevision ?? 0,
       // An imported card comes without the list of its links.
-      bundle: { ...answer.bundle, links: extractCardLinks(answer.bundle.document) },
-      document: answer.bundle.document,
+      bundle: { ...answer.bundle, document, links: extractCardLinks(document) },
+      document,
       accessContext: host.identityKey,
     }
   }

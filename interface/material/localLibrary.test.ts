@@ -380,3 +380,10 @@ test('reads the picture of a card once for each of its revisions', async () => {
   expect((await read()).size).toBe(2)
   expect(sent.flatMap(({ request }) => (request ? [request.ids.toSorted()] : []))).toEqual([['1', '2'], ['2']])
 })
+
+test('a card that was made elsewhere without a page gets one, for all that shows it', async () => {
+  const bundle = { id: 'a', document: { nodes: [] } }
+  const stored = { summary: card('a', 'deck'), bundle, localRevision: 1 }
+  const library = open({ send: async (_, command) => (command.type === 'card' ? stored : answer(command)) as never })
+  expect((await library.getViewCard('a')).bundle.document.card).toMatchObject({ width: 900, height: 1340 })
+})
