@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -348,8 +349,11 @@ void Window::accept_drops() {
         view_, "drag-drop",
         G_CALLBACK(+[](GtkWidget* view, GdkDragContext* context, int x, int y, guint time, gpointer self) -> gboolean {
             if (!foreign(context)) return false;
-            static_cast<Window*>(self)->drop_x_ = x;
-            static_cast<Window*>(self)->drop_y_ = y;
+            // The web view enlarges its page with the text of the desktop, and the page counts in its own pixels.
+            const double dots = gdk_screen_get_resolution(gtk_widget_get_screen(view));
+            const double scale = dots > 0 ? dots / 96 : 1;
+            static_cast<Window*>(self)->drop_x_ = static_cast<int>(std::lround(x / scale));
+            static_cast<Window*>(self)->drop_y_ = static_cast<int>(std::lround(y / scale));
             gtk_drag_get_data(view, context, files, time);
             return true;
         }),
