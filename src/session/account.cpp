@@ -65,8 +65,13 @@ std::expected<Status::Ready, std::string> LocalSession::account_status() {
     if (!(*data)->active) {
         switch ((*data)->blocked.reason) {
         case Blocked::SignedOut: return std::unexpected("");
-        case Blocked::Revalidation: return std::unexpected("Войдите снова, чтобы восстановить синхронизацию.");
-        case Blocked::Revoked: return std::unexpected("Сессия устройства отозвана. Войдите снова для синхронизации.");
+        case Blocked::Revalidation:
+            return std::unexpected(
+                "Войдите снова, чтобы восстановить синхронизацию. Библиотека аккаунта сохранена на этом устройстве.");
+        case Blocked::Revoked:
+            return std::unexpected(
+                "Сессия устройства отозвана. Войдите снова для синхронизации. Библиотека аккаунта сохранена на этом "
+                "устройстве.");
         }
     }
     auto verified = verify(*(*data)->active);

@@ -102,7 +102,9 @@ test('whatever happens to a request, the next try signs in and stays signed in',
   expect(await failure(app.invoke('session_devices'))).toBe('device_revoked')
   expect(await status()).toMatchObject({
     state: 'local',
-    account_notice: 'Сессия устройства отозвана. Войдите снова для синхронизации.',
+    account_notice: expect.stringMatching(
+      /^Сессия устройства отозвана. Войдите снова .* сохранена на этом устройстве.$/,
+    ),
   })
   expect((await login()).state).toBe('ready')
 })
