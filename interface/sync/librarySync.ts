@@ -302,10 +302,12 @@ export class LibrarySync implements LibraryWork {
           : 'Загрузка прервана. Проверьте связь с сервером.'
   }
 
-  openIssues() {
-    this.state.issuesOpen = true
+  /** They open complete, so that their buttons don't move, unless the device is too busy to tell them at once. */
+  async openIssues() {
     this.state.reloadStatus = ''
-    void this.loadDetails()
+    const late = new Promise((resolve) => setTimeout(resolve, 300))
+    await Promise.race([this.loadDetails(), late])
+    this.state.issuesOpen = true
   }
 
   async loadDetails() {
