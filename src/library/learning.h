@@ -108,6 +108,9 @@ struct Command {
 // The part of a card or route that learning depends on. An edit that changes it is marked `learningChanged`.
 [[nodiscard]] Result<Json> material_input(sql::Connection& connection, std::int64_t scope, std::string_view kind,
                                           const std::string& id);
+// With a program's new records: what the server forgot to have and has is done, other ratings go again.
+[[nodiscard]] Result<void> settle_unknown_program_ratings(sql::Transaction& transaction, std::int64_t scope,
+                                                          const std::string& participation);
 // Forgets what was learned about a deck. What the server has yet to hear of stays until it is sent.
 [[nodiscard]] Result<void> purge_deck(sql::Connection& connection, std::int64_t scope, const std::string& deck);
 // The participation whose copy of the deck's learning is read, if the deck comes from a program.

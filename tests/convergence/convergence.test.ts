@@ -10,7 +10,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
-import { LocalDevice, unavailable } from './device'
+import { LocalDevice, losingAnswers } from './device'
 import { Editing } from './edits'
 import { Learner } from './learner'
 import { Memory } from './memory'
@@ -111,13 +111,7 @@ test('answers of a lesson and a test survive when the server forgot that it had 
       await learn()
       await leave()
       // The first step arrives, its answer doesn't.
-      device.trouble = {
-        beforeRequest: async () => {},
-        afterRequest: async (_, type) => {
-          if (type === 'push') throw unavailable
-        },
-        beforeCommand: () => {},
-      }
+      device.trouble = losingAnswers
       expect(await synchronise()).toMatchObject({ phase: 'error' })
       device.trouble = undefined
       server.do.newGeneration!()
@@ -130,6 +124,41 @@ test('answers of a lesson and a test survive when the server forgot that it had 
     rmSync(folder, { recursive: true })
   }
 })
+
+test.for([true, false])(
+  'a rating counts once when the server forgot that it had it, deck still on the device: %s',
+  async (kept) => {
+    const email = `rated-${kept}@example.org`
+    server.do.user!(email, 'secret')
+    const folder = mkdtempSync(join(tmpdir(), 'sorvela-rated-'))
+    const chance = new Chance(1)
+    const device = await LocalDevice.create('А', program, folder, server, email)
+    const learner = new Learner(chance, device)
+    const settle = async () => {
+      for (let time = 0; time < 4; time++) expect(await device.synchronise(true)).toMatchObject({ phase: 'settled' })
+    }
+    try {
+      const deck = await new Editing(chance, device).deckToLearn(3)
+      await settle()
+      await learner.studyAll((await device.library()).routes.find(({ deckId }) => deckId === deck)!.id)
+      await device.learning({ type: 'study_leave' })
+      await settle()
+
+      await learner.reviews(deck, 2)
+      device.trouble = losingAnswers
+      expect(await device.synchronise(true)).toMatchObject({ phase: 'error' })
+      device.trouble = undefined
+      server.do.newGeneration!()
+      if (!kept) await device.command({ type: 'downloads', request: { type: 'set_offline', id: deck, keep: false } })
+      await settle()
+      expect(server.do.learned!(email).ratings).toHaveLength(2)
+      expect(await device.sync({ type: 'state' })).toMatchObject({ pending: 0, conflicts: 0 })
+    } finally {
+      device.kill()
+      rmSync(folder, { recursive: true })
+    }
+  },
+)
 
 test.for([false, true])(
   'a device gives the images back that the server lost, canonical: %s',

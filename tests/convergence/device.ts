@@ -25,6 +25,15 @@ export interface Trouble {
   beforeCommand(device: LocalDevice): void
 }
 
+/** What is sent arrives, and its answer doesn't. */
+export const losingAnswers: Trouble = {
+  async beforeRequest() {},
+  async afterRequest(_, type) {
+    if (type === 'push') throw unavailable
+  },
+  beforeCommand() {},
+}
+
 /** Hears what the library stored of the learning, and what the server made of each operation. */
 export interface Witness {
   stored(request: any): void

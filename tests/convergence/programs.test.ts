@@ -6,7 +6,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
-import { LocalDevice, unavailable } from './device'
+import { LocalDevice, losingAnswers, unavailable } from './device'
+import { Learner } from './learner'
 import { learnProgram } from './programRun'
 import { Chance } from './random'
 import { Student } from './student'
@@ -69,6 +70,42 @@ test('what was done offline waits while the access to the program is suspended',
     const state = await device.program<any>({ type: 'read', id: program })
     expect(state).toMatchObject({ refused: null, problem: null })
     expect(state.route.primary_action).toMatchObject({ kind: route.primary_action.kind })
+  } finally {
+    device.kill()
+    rmSync(folder, { recursive: true })
+  }
+})
+
+test("a rating of a program's question counts once when the server forgot that it had it", async () => {
+  const email = 'rated@example.org'
+  server.do.user!(email, 'secret')
+  server.do.program!('memory', undefined, email)
+  const folder = mkdtempSync(join(tmpdir(), 'sorvela-rated-'))
+  const device = await LocalDevice.create('А', executable, folder, server, email)
+  const learner = new Learner(new Chance(1), device)
+  const settle = async () => {
+    for (let time = 0; time < 4; time++) expect(await device.synchronise(true)).toMatchObject({ phase: 'settled' })
+  }
+  const rated: string[] = []
+  const answered = ({ kind, operationId }: any, { status }: any) => {
+    if (kind === 'review_event' && status === 'applied') rated.push(operationId)
+  }
+  try {
+    await settle()
+    const [[route, deck]] = await device.rows(`SELECT json_array(id,deck_id) FROM local_program_deck_learning_records
+      WHERE kind='assessment_definition' ORDER BY id`)
+    await learner.studyAll(route)
+    await device.learning({ type: 'study_leave' })
+    await settle()
+    await learner.reviews(deck, 1)
+    device.witness = { stored: () => {}, answered }
+    device.trouble = losingAnswers
+    expect(await device.synchronise(true)).toMatchObject({ phase: 'error' })
+    device.trouble = undefined
+    server.do.newGeneration!()
+    await settle()
+    expect(rated).toHaveLength(1)
+    expect(await device.sync({ type: 'state' })).toMatchObject({ pending: 0, conflicts: 0 })
   } finally {
     device.kill()
     rmSync(folder, { recursive: true })

@@ -193,6 +193,7 @@ struct Activation {
             TRY(learning::store_program_deck(transaction.connection(), scope, root, std::string(change["id"].text()),
                                              learning));
         }
+        TRY(learning::settle_unknown_program_ratings(transaction, scope, root));
         if (!has_notes) return {};
         // Notes that the user wrote meanwhile and the server has yet to receive.
         TRY(transaction->run(

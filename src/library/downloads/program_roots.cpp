@@ -78,6 +78,15 @@ Result<void> refresh_programs_for_deck(sql::Transaction& transaction, std::int64
     return {};
 }
 
+Result<void> refresh_program(sql::Transaction& transaction, std::int64_t scope, const std::string& id) {
+    TRY_LET(const std::int64_t queued,
+            transaction->run("UPDATE local_deck_downloads SET state='queued' WHERE scope=? AND deck_id=?"
+                             " AND root_kind='program' AND state IN ('ready','checking','queued')",
+                             scope, id));
+    if (queued == 0) return {};
+    return reset_stage(transaction, scope, id);
+}
+
 Result<void> remove_program_deck(sql::Transaction& transaction, std::int64_t scope, const std::string& deck) {
     TRY_LET(const auto programs,
             transaction->rows<Json>(

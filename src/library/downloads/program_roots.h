@@ -28,6 +28,8 @@ namespace library::downloads {
 // The user takes a deck back onto the device: the programs with it are downloaded again, and stay usable meanwhile.
 [[nodiscard]] Result<void> refresh_programs_for_deck(sql::Transaction& transaction, std::int64_t scope,
                                                      const std::string& deck);
+// The program as the server has it now is needed, whatever was verified.
+[[nodiscard]] Result<void> refresh_program(sql::Transaction& transaction, std::int64_t scope, const std::string& id);
 // The deck leaves every program on this device. prune_members() then removes its cards.
 [[nodiscard]] Result<void> remove_program_deck(sql::Transaction& transaction, std::int64_t scope,
                                                const std::string& deck);

@@ -3,7 +3,6 @@
 
 #include "base/identifier.h"
 #include "library/learning/internal.h"
-#include "library/sync/records.h"
 
 // The server owns the learning records. A deck's copy of them arrives page by page and is swapped in whole with the
 // last page, so that no reader ever sees half of it.
@@ -67,14 +66,7 @@ Result<void> finish_import(sql::Connection& connection, std::int64_t scope, cons
                        "FROM local_learning_stage WHERE scope=? AND deck_id=?",
                        scope, deck));
 
-    // Ratings of which the server forgot whether it had them: those that it has are done, the others go again.
-    TRY(connection.run("UPDATE local_outbox AS o SET last_sync_problem='not_in_learning',"
-                       "sync_retired=EXISTS(SELECT 1 FROM local_learning_server_records r WHERE r.scope=o.scope "
-                       "AND r.deck_id=?2 AND r.kind='review_event' "
-                       "AND json_extract(r.entry,'$.data.actionId')=o.operation_id) "
-                       "WHERE o.scope=?1 AND " UNSETTLED("") " AND " AWAITS_LEARNING
-                                                             " AND json_extract(o.payload,'$.deckId')=?2",
-                       scope, deck));
+    TRY(settle_unknown_ratings(connection, scope, deck));
 
     // Local work goes once the imported records hold all of it; whatever the server hasn't applied yet stays.
     for (const auto& [table, kind] :
@@ -112,7 +104,12 @@ Result<void> stage(sql::Connection& connection, std::int64_t scope, const Stage&
     static const std::string deck_is_ready = "SELECT EXISTS(SELECT 1 FROM (" + ready_decks + ") WHERE deck_id=?2)";
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
     TRY_LET(const auto ready, connection.first_integer(deck_is_ready, scope, request.id));
-    if (ready != 1) return std::unexpected(LibraryError::Conflict);
+    if (ready != 1) {
+        TRY_LET(const bool awaited, look_for_ratings(connection, scope, request));
+        if (!awaited) return std::unexpected(LibraryError::Conflict);
+        TRY(transaction.commit());
+        return {};
+    }
     TRY(continue_import(connection, scope, request));
 
     for (const Json& record : page.changes) {

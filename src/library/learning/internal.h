@@ -20,6 +20,12 @@ extern const std::string learning_decks;
 // A learning record as the server sends it. Review records are accepted only beside the versions they were made with.
 bool valid_record(const Json& record, bool with_review);
 
+// With a deck's new records.
+[[nodiscard]] Result<void> settle_unknown_ratings(sql::Connection& connection, std::int64_t scope,
+                                                  const std::string& deck);
+// The same page by page for a deck whose learning isn't kept here. False: no rating of it waits for that.
+[[nodiscard]] Result<bool> look_for_ratings(sql::Connection& connection, std::int64_t scope, const Stage& request);
+
 [[nodiscard]] Result<Json> pending_decks(sql::Connection& connection, std::int64_t scope,
                                          const std::optional<std::string>& first);
 // What only a synchronisation brings: "edits" while the server has yet to make learning of what was changed here,

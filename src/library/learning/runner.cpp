@@ -107,10 +107,10 @@ struct Runner {
 
 Result<Json> pending_decks(sql::Connection& connection, std::int64_t scope, const std::optional<std::string>& first) {
     static const std::string decks_of_unknown_ratings =
-        "SELECT json_extract(o.payload,'$.deckId') FROM local_outbox o WHERE o.scope=?1 AND " AWAITS_LEARNING
+        "SELECT json_extract(o.payload,'$.deckId') FROM local_outbox o WHERE o.scope=?1 AND " AWAITS_DECK_LEARNING
         " AND " UNSETTLED("");
     static const std::string statement =
-        "SELECT json_quote(ready.deck_id) FROM (" + ready_decks +
+        "SELECT json_quote(ready.deck_id) FROM (" + ready_decks + " UNION " + decks_of_unknown_ratings +
         ") ready LEFT JOIN local_learning_coverage c ON c.scope=?1 AND c.deck_id=ready.deck_id "
         "LEFT JOIN local_review_coverage r ON r.scope=?1 AND r.deck_id=ready.deck_id "
         "LEFT JOIN local_review_watermark rw ON rw.scope=?1 "

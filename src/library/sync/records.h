@@ -44,12 +44,20 @@
     " AND " UNSETTLED("") ")"
 
 // Over `local_outbox o`: a rating that the snapshot can't tell of. Sent twice it would count twice, so the learning of
-// its deck is read first. Of a deck whose learning isn't kept here nothing more can be known.
-#define AWAITS_LEARNING                                                                                                \
+// its deck is read first, whether that is kept here or not.
+#define AWAITS_DECK_LEARNING                                                                                           \
     "(+o.entity_kind='review_event' AND o.last_sync_problem='snapshot_outcome_unknown'"                                \
-    " AND EXISTS(SELECT 1 FROM local_deck_downloads d JOIN local_library_catalog c USING(scope,deck_id)"               \
-    " WHERE d.scope=o.scope AND d.deck_id=json_extract(o.payload,'$.deckId')"                                          \
-    " AND json_extract(c.metadata,'$.type') IN ('workspace','market')))"
+    " AND json_type(o.payload,'$.programParticipationId') IS NOT 'text'"                                               \
+    " AND EXISTS(SELECT 1 FROM local_library_catalog c WHERE c.scope=o.scope"                                          \
+    " AND c.deck_id=json_extract(o.payload,'$.deckId') AND json_extract(c.metadata,'$.type') IN ('workspace','market')))"
+
+// The same of a rating in a program, whose learning comes with the program itself: it is being downloaded anew.
+#define AWAITS_PROGRAM_LEARNING                                                                                        \
+    "(+o.entity_kind='review_event' AND o.last_sync_problem='snapshot_outcome_unknown'"                                \
+    " AND EXISTS(SELECT 1 FROM local_deck_downloads d WHERE d.scope=o.scope AND d.root_kind='program'"                 \
+    " AND d.state IN ('queued','stale') AND d.deck_id=json_extract(o.payload,'$.programParticipationId')))"
+
+#define AWAITS_LEARNING "(" AWAITS_DECK_LEARNING " OR " AWAITS_PROGRAM_LEARNING ")"
 
 // A deck that the server already had from the same archive: a full snapshot brings that one.
 #define ALREADY_INSTALLED                                                                                              \

@@ -8,6 +8,7 @@
 
 #include "base/identifier.h"
 #include "base/json_list.h"
+#include "library/downloads/program_roots.h"
 #include "library/sync/equivalence.h"
 #include "library/sync/receipts.h"
 #include "library/sync/records.h"
@@ -154,8 +155,10 @@ Result<void> reconcile(sql::Transaction& transaction, std::int64_t scope, const 
             TRY(transaction->run("UPDATE local_outbox SET last_sync_problem='snapshot_outcome_unknown'"
                                  " WHERE sequence=?",
                                  operation.sequence));
-            // An import under way may have begun before the rating arrived.
+            // An import or a download under way may have begun before the rating arrived.
             if (envelope["kind"].text() == "review_event") {
+                const std::string program(envelope["payload"]["programParticipationId"].text());
+                if (!program.empty()) TRY(downloads::refresh_program(transaction, scope, program));
                 TRY(transaction->run("DELETE FROM local_learning_bootstrap WHERE scope=? AND deck_id=?", scope,
                                      envelope["payload"]["deckId"].text()));
             }
