@@ -146,7 +146,8 @@ export class ProgramLearning {
     const state = await this.commands.readToAct(id)
     const { route } = state
     const { kind, target } = action
-    if (route && target.cycle_id && target.cycle_id !== route.cycle.id) return null
+    // The button may be older than what it asked for the last time.
+    if (route && (kind === 'start_program' || (target.cycle_id && target.cycle_id !== route.cycle.id))) return null
     const step = route && findStep(route, target.module_id)
     const deckIsMissing = target.deck_id !== undefined && state.unavailableDeckIds?.includes(target.deck_id)
     if (step?.availability === 'missing' || deckIsMissing) throw new Error(missingMaterials)
@@ -166,7 +167,8 @@ export class ProgramLearning {
       return this.performOnce(id, action)
     }
     if (kind === 'open_program_review' || this.isOpen(state, action)) return action
-    const cycle = kind === 'start_program' || kind === 'repeat_program' ? preparedCycle(state) : null
+    const begins = kind === 'start_program' || kind === 'repeat_program'
+    const cycle = begins && !state.pendingCycle ? preparedCycle(state) : null
     if (cycle) {
       await this.commands.commit(id, state, commits[kind]!, { preparedCycleId: cycle.route.cycle.id })
       return null

@@ -313,6 +313,8 @@ export interface ProgramState extends ProgramProjection {
   utc: number
   aiBaseline: unknown
   pendingFinalAiRetry?: true
+  /** A new cycle was asked for, and the server has yet to open it. */
+  pendingCycle?: true
   /** The open review was done in the ordinary queue. */
   externalReviewCompleted?: boolean
 }

@@ -193,6 +193,10 @@ Result<void> replay_pending(sql::Connection& connection, std::int64_t scope, con
         }
         ++pending;
         if (next.action == "retry_final_ai") view.set("pendingFinalAiRetry", true);
+        // Which one that is only the server knows.
+        if ((next.action == "start_cycle" || next.action == "repeat_cycle") && next.receipt["openedCycle"].is_null()) {
+            view.set("pendingCycle", true);
+        }
         if (next.held_back) {
             problem = *next.held_back;
             break;

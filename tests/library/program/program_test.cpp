@@ -169,6 +169,12 @@ TEST(Program, BeginsWithoutNetworkAndGoesOnWithWhatTheServerSays) {
     // Newer material from the server counts for more than answers about the older one.
     learner.run("UPDATE local_deck_downloads SET checksum='c2'");
     EXPECT_EQ(learner.read()["route"], Json());
+
+    // What only the server can open mustn't be asked for twice, even if the next cycle becomes known meanwhile.
+    EXPECT_EQ(learner.act("start_cycle"), pending);
+    EXPECT_EQ(learner.read()["pendingCycle"], Json(true));
+    learner.answer({{"status", "applied"}, {"program", program}});
+    EXPECT_EQ(learner.read()["pendingCycle"], Json());
 }
 
 TEST(Program, StopsAtTheFirstActionThatNoLongerFits) {
