@@ -20,7 +20,11 @@ function between(answers: Answers = {}, host: Partial<ExchangeHost> = {}) {
   const known: Answers = {
     state: synchronised,
     prepare: null,
-    ack: null,
+    // The next edit comes with the answer to the last one.
+    ack: ({ next }: any) => {
+      const { prepare = null } = answers
+      return typeof prepare === 'function' ? prepare(next) : prepare
+    },
     snapshot_state: null,
     reset_snapshot: null,
     stage_snapshot: null,
@@ -141,7 +145,7 @@ it('sends the other edits when the plan has no room for one', async () => {
     { operationId: '1', fingerprint: 'f 1', status: 'blocked', code: 'limit_reached' },
     { operationId: '2', status: 'applied' },
   ])
-  expect(asked('prepare')[2]).toMatchObject({ skipped: ['1'], study_import: true, test_import: undefined })
+  expect(asked('ack')[1].next).toMatchObject({ skipped: ['1'], study_import: true, test_import: undefined })
 })
 
 it('settles nothing when the right to write is lost in the middle', async () => {
@@ -248,7 +252,7 @@ it('sends waiting edits one after another, whoever asks', async () => {
     },
   })
   await Promise.all([exchange.flushPending(), exchange.flushPending()])
-  expect(types()).toBe('state bootstrap prepare push ack prepare push ack prepare state bootstrap prepare')
+  expect(types()).toBe('state bootstrap prepare push ack push ack state bootstrap prepare')
 
   const conflicts = between({ state: { ...synchronised, pending: 2, conflicts: 2 } })
   await conflicts.exchange.flushPending()
@@ -264,7 +268,7 @@ it('sends the other edits and goes on when the file of an image is lost', async 
   })
   expect(await exchange.run()).toMatchObject({ phase: 'ready' })
   expect(asked('ack')).toMatchObject([{ receipt: { code: 'assets_required' } }, { receipt: { operationId: '2' } }])
-  expect(asked('prepare').at(-1).skipped).toEqual(['1'])
+  expect(asked('ack').at(-1).next.skipped).toEqual(['1'])
 })
 
 it('reads the library again when an edit was sent meanwhile, which the page does not know', async () => {

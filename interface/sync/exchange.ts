@@ -264,28 +264,29 @@ export class SyncExchange {
   private async uploadEdits({ generation, capabilities }: Handshake) {
     const supported = (name: string) => (capabilities?.[name] === 1 ? true : undefined)
     const skipped: string[] = []
-    while (this.canWrite()) {
-      this.assertActive()
-      const operation = await this.local<Operation | null>({
-        type: 'prepare',
-        generation,
-        skipped,
-        study_import: supported('localStudyImport'),
-        test_import: supported('localTestImport'),
-        workspace_card_links: supported('workspaceCardLinks'),
-      })
-      if (!operation) return this.onProgress(0)
+    const next = {
+      generation,
+      skipped,
+      study_import: supported('localStudyImport'),
+      test_import: supported('localTestImport'),
+      workspace_card_links: supported('workspaceCardLinks'),
+    }
+    this.assertActive()
+    if (!this.canWrite()) return
+    let operation = await this.local<Operation | null>({ type: 'prepare', ...next })
+    while (operation && this.canWrite()) {
       const receipt = await this.deliver(operation)
       this.assertActive()
       if (!this.canWrite()) return
       this.receipts += 1
       // What was learned before the account is put into the queue on the way.
       this.onProgress(++this.answered, Math.max(this.waiting, this.answered))
-      await this.local({ type: 'ack', receipt })
-      this.noteChange()
       // The library offers a blocked operation again: once a pass is enough.
       if (receipt.status === 'blocked') skipped.push(operation.operationId)
+      operation = await this.local<Operation | null>({ type: 'ack', receipt, next })
+      this.noteChange()
     }
+    this.onProgress(0)
   }
 
   /** Answers the receipt. An edit that the account's plan has no room for holds back only itself. */

@@ -2,6 +2,20 @@
 
 namespace library::sync {
 
+namespace {
+
+decode::RecordReader<Prepare> prepare() {
+    using decode::Absent, decode::field, decode::record;
+    return record("struct variant Command::Prepare", field("generation", &Prepare::generation),
+                  field("skipped", &Prepare::skipped), field("study_import", &Prepare::study_import, Absent::Allowed),
+                  field("test_import", &Prepare::test_import, Absent::Allowed),
+                  field("workspace_card_links", &Prepare::workspace_card_links, Absent::Allowed));
+}
+
+}  // namespace
+
+decode::Result<Prepare> Prepare::decode(const Json& value) { return prepare()(value); }
+
 decode::Result<Command> Command::decode(const Json& value) {
     using decode::Absent, decode::field, decode::record, decode::variant;
     static const std::vector<decode::Variant<Command>> commands = {
@@ -24,13 +38,9 @@ decode::Result<Command> Command::decode(const Json& value) {
                                            field("choice", &Resolve::choice), field("copy_id", &Resolve::copy_id),
                                            field("expected_revision", &Resolve::expected_revision),
                                            field("expected_local_sequence", &Resolve::expected_local_sequence))),
-        variant<Command>("prepare",
-                         record("struct variant Command::Prepare", field("generation", &Prepare::generation),
-                                field("skipped", &Prepare::skipped),
-                                field("study_import", &Prepare::study_import, Absent::Allowed),
-                                field("test_import", &Prepare::test_import, Absent::Allowed),
-                                field("workspace_card_links", &Prepare::workspace_card_links, Absent::Allowed))),
-        variant<Command>("ack", record("struct variant Command::Ack", field("receipt", &Ack::receipt))),
+        variant<Command>("prepare", prepare()),
+        variant<Command>(
+            "ack", record("struct variant Command::Ack", field("receipt", &Ack::receipt), field("next", &Ack::next))),
         variant<Command>("apply", record("struct variant Command::Apply", field("cursor", &Apply::cursor),
                                          field("changes", &Apply::changes),
                                          field("learning_position", &Apply::learning_position),

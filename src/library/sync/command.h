@@ -48,9 +48,12 @@ struct Prepare {
     bool study_import = false;
     bool test_import = false;
     bool workspace_card_links = false;
+
+    static decode::Result<Prepare> decode(const Json& value);
 };
 struct Ack {
     Json receipt;
+    std::optional<Prepare> next;  // asks for the next operation at once
 };
 struct Apply {
     std::string cursor;

@@ -255,8 +255,8 @@ bool omit_null_route_requirements(Json& payload) {
     return true;
 }
 
-Result<Json> prepare(sql::Connection& connection, std::int64_t scope, const Prepare& request) {
-    TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
+Result<Json> prepare(sql::Transaction& transaction, std::int64_t scope, const Prepare& request) {
+    sql::Connection& connection = transaction.connection();
     TRY(installation_history::ensure_learning_holds(connection));
     if (request.test_import) TRY(installation_history::enqueue_tests(transaction, scope));
     // Some are on routes that the server makes from tests.
@@ -278,12 +278,8 @@ Result<Json> prepare(sql::Connection& connection, std::int64_t scope, const Prep
             envelope = row->frozen;
         }
     }
-    Json answer;
-    if (envelope) {
-        TRY_LET(answer, offer(*envelope));
-    }
-    TRY(transaction.commit());
-    return answer;
+    if (!envelope) return Json();
+    return offer(*envelope);
 }
 
 }  // namespace library::sync

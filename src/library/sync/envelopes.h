@@ -11,7 +11,7 @@ namespace library::sync {
 
 // The next operation to send: {"envelope", "fingerprint", "assetRefs", "operationId"}, or null. What was offered once
 // is frozen, and offered in the same bytes until the server has answered.
-[[nodiscard]] Result<Json> prepare(sql::Connection& connection, std::int64_t scope, const Prepare& request);
+[[nodiscard]] Result<Json> prepare(sql::Transaction& transaction, std::int64_t scope, const Prepare& request);
 
 // The server reads a section's `requirements` only when there are some. True: the payload was changed.
 bool omit_null_route_requirements(Json& payload);

@@ -49,12 +49,22 @@ struct Runner {
     Result<Json> operator()(const StageSnapshot& request) const {
         return null_after(stage_snapshot(connection, scope, request));
     }
-    Result<Json> operator()(const Prepare& request) const { return prepare(connection, scope, request); }
+    Result<Json> operator()(const Prepare& request) const {
+        TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
+        TRY_LET(Json offer, prepare(transaction, scope, request));
+        TRY(transaction.commit());
+        return offer;
+    }
+    // With the next operation in the same transaction, an edit waits for the disk once. The receipt is kept even when
+    // nothing can be prepared.
     Result<Json> operator()(const Ack& request) const {
         TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
         TRY(acknowledge(transaction, scope, request.receipt));
+        TRY(connection.run("SAVEPOINT next"));
+        Result<Json> offer = request.next ? prepare(transaction, scope, *request.next) : Json();
+        if (!offer) TRY(connection.run("ROLLBACK TO next"));
         TRY(transaction.commit());
-        return Json();
+        return offer;
     }
     Result<Json> operator()(const Conflicts&) const {
         TRY_LET(Json::Array items, conflicts(connection, scope));

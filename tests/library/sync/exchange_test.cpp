@@ -108,6 +108,25 @@ TEST(Exchange, OffersTheSameBytesUntilTheyAreAnswered) {
     EXPECT_EQ(device.sync({{"type", "state"}})["pending"], Json(1));
 }
 
+TEST(Exchange, OffersTheNextEditWithTheAnswerToTheLast) {
+    Exchange device;
+    device.edit(Exchange::deck(deck_id));
+    device.edit(Exchange::deck(id("D02")));
+    const auto ack_and_ask = [&](const Json& offer) {
+        return device.sync({{"type", "ack"},
+                            {"receipt", Exchange::receipt(offer, "applied")},
+                            {"next", {{"generation", "g1"}, {"skipped", Json::array()}}}});
+    };
+    const Json second = ack_and_ask(next(device));
+    EXPECT_EQ(envelope(second)["id"], Json(id("D02")));
+    // The server gave its answer, whatever comes next.
+    device.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
+               "payload,receipt) VALUES (?,'damaged','study_open',?,'import',1,'','[]','{}')",
+               device.scope, card_id);
+    EXPECT_TRUE(ack_and_ask(second).is_string());
+    EXPECT_EQ(device.sync({{"type", "state"}})["pending"], Json(1));
+}
+
 TEST(Exchange, NamesQuestionsAndImagesAsTheServerDoes) {
     Exchange device;
     device.edit(Exchange::deck(deck_id));
