@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { App } from './driver'
+import { App, Key } from './driver'
 import { cardId, cardTitles, deckId, library, makeDeck, mutate } from './material'
 
 let app: App
@@ -11,6 +11,23 @@ afterAll(() => app.close())
 
 const title = () => app.eval(() => document.querySelector<HTMLInputElement>('.workspace-title')?.value)
 const tool = (label: string) => app.click(`button[aria-label="${label}"]`)
+
+test('the Tab key goes through the editor, never through the page behind it', async () => {
+  await app.restart()
+  await app.click('text=Столицы Европы')
+  await app.click(`text=${cardTitles[0]}`)
+  await app.find('.card-editor-shell:focus')
+  await app.find('.workspace-page')
+  const reached = () => app.eval(() => document.activeElement?.getAttribute('aria-label'))
+  await app.keys(Key.Tab)
+  expect(await reached()).toBe('Следующая карточка')
+  await app.mouse('.workspace-page', { dy: 200 })
+  await app.keys(Key.Shift + Key.Tab)
+  expect(await reached()).toBe('Настройки карточки')
+  await app.eval(() => (document.activeElement as HTMLElement).blur()) // as when its button goes
+  await app.keys(Key.Tab)
+  expect(await reached()).toBe('Следующая карточка')
+})
 
 test('unsaved work is asked about on every way out of the editor', async () => {
   await app.restart()
