@@ -17,7 +17,8 @@ import { AccountSettings } from './accountSettings'
 
 /** The library of an account that may not read its own materials: nothing to see, and nothing to change. */
 const closedLibrary: typeof localLibrary = async <T>(_identity: unknown, command: Record<string, unknown>) => {
-  if (command.type !== 'snapshot') throw new Error('Материалы недоступны в этом аккаунте.')
+  if (command.type !== 'snapshot' && command.type !== 'overview')
+    throw new Error('Материалы недоступны в этом аккаунте.')
   return {} as T
 }
 

@@ -5,6 +5,7 @@ import { isoTime } from './records'
 import type {
   CardRecord,
   DeckCapabilities,
+  DeckCounts,
   DeckRecord,
   DeckView,
   FolderNode,
@@ -40,6 +41,12 @@ function byDeckOrder(a: CardRecord, b: CardRecord) {
 
 const sum = (cards: CardRecord[], key: 'quizzesCount' | 'recallItemsCount') =>
   cards.reduce((total, card) => total + card[key], 0)
+
+const countsOf = (cards: CardRecord[]): DeckCounts => ({
+  cardsCount: cards.length,
+  recallItemsCount: sum(cards, 'recallItemsCount'),
+  quizzesCount: sum(cards, 'quizzesCount'),
+})
 
 const noCapabilities: DeckCapabilities = {
   view: true,
@@ -134,7 +141,7 @@ export class LibraryIndex {
   }
 
   private localView(deck: DeckRecord): DeckView {
-    const members = this.members(deck.id)
+    const { counts } = this.snapshot
     const allowed = this.catalog.get(deck.id)?.capabilities
     const editable =
       this.rights.canWrite && !deck.downloadOnly && !deck.installerDeck && (allowed?.editMetadata ?? true)
@@ -148,9 +155,7 @@ export class LibraryIndex {
       coverCardId: deck.coverCardId,
       coverThumbnail: null,
       folderId: deck.folderId,
-      cardsCount: members.length,
-      recallItemsCount: sum(members, 'recallItemsCount'),
-      quizzesCount: sum(members, 'quizzesCount'),
+      ...(counts ? (counts.get(deck.id) ?? countsOf([])) : countsOf(this.members(deck.id))),
       tags: [],
       createdAt: isoTime(deck.createdAt),
       access: deck.installerDeck ? 'system' : deck.downloadOnly ? 'imported' : 'owner',

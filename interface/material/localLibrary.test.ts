@@ -65,6 +65,11 @@ async function answer(command: Raw): Promise<unknown> {
     throw error
   }
   if (request === 'snapshot') return structuredClone(library)
+  if (request === 'overview') {
+    const { cards, routes, ...materials } = structuredClone(library)
+    const ofDeck = (id: string) => cards.filter(({ deckId }: Raw) => deckId === id).length
+    return { ...materials, counts: materials.decks.map(({ id }: Raw) => [id, ofDeck(id), 0, null]) }
+  }
   if (request === 'read_batch') {
     const revision = (id: string) => library.cards.find((card: Raw) => card.id === id)?.localRevision
     return Object.fromEntries(command.request.ids.map((id: string) => [id, { status: 'ready', version: revision(id) }]))
@@ -99,7 +104,19 @@ test('lists every material from one reading of the library', async () => {
   const { items } = await reads.materials({})
   expect(items.map(({ key }) => key)).toEqual(library.decks.map(({ id }: Raw) => `deck:${id}`).reverse())
   await reads.materials({ sort: 'title' })
-  expect(sent.map(({ type }) => type)).toEqual(['snapshot'])
+  expect(sent.map(({ type }) => type)).toEqual(['overview'])
+})
+
+test('counts the cards of a deck before and after they are read', async () => {
+  library.decks = [deck('a'), deck('b')]
+  library.cards = [card('1', 'a', { tags: ['глаголы'] }), card('2', 'a')]
+  const { reads } = open()
+  const counts = async (tag?: string) =>
+    (await reads.materials({ tag, order: 'asc' })).items.map((item) => item.type === 'deck' && item.deck.cardsCount)
+  expect(await counts()).toEqual([2, 0])
+  expect(await counts('глаголы')).toEqual([2])
+  expect(await counts()).toEqual([2, 0])
+  expect(sent.map(({ type }) => type)).toEqual(['overview', 'snapshot'])
 })
 
 test('filters materials by folder, with or without the folders below it', async () => {
@@ -164,13 +181,14 @@ test('lets screens read the library while a synchronisation keeps changing it', 
   const adapter = open({
     send: async (_, command) => {
       const read = await answer(command)
-      if (command.type === 'snapshot' && sent.length < 5) adapter.outdate()
+      if (sent.length < 5) adapter.outdate()
       return read
     },
   })
   await adapter.reads.materials({})
   await adapter.reads.sources()
-  expect(sent.map(({ type }) => type)).toEqual(['snapshot'])
+  await adapter.reads.materials({})
+  expect(sent.map(({ type }) => type)).toEqual(['overview', 'snapshot'])
 })
 
 test('leaves a deck in its folder when only its texts change', async () => {

@@ -58,6 +58,8 @@ export class LocalLibraryAdapter {
   private folderKey = ''
 
   private readonly snapshots: KeyedReadCache<LibraryIndex>
+  /** The library without its cards: all that its first screen needs. */
+  private readonly overviews: KeyedReadCache<LibraryIndex>
   /** Synchronisation has changed the library since it was read. */
   private readonly outdated = { snapshot: false, cards: false }
   private readonly viewCards = new KeyedReadCache<CardSnapshot>({ freshMs: Infinity, limit: KEPT_CARDS })
@@ -78,6 +80,8 @@ export class LocalLibraryAdapter {
       onApply: (_, index) => this.applySnapshot(index),
     })
 
+    this.overviews = new KeyedReadCache({ onApply: (_, index) => this.applySnapshot(index) })
+
     this.pictures = new LibraryPictures((command) => this.send(command), programId)
 
     const adapter = this
@@ -86,13 +90,17 @@ export class LocalLibraryAdapter {
       get revision() {
         return adapter.revisionNow.value
       },
-      materials: async (query, force) => (await this.index(force)).materials(query),
-      materialsAtHand: (query) => this.snapshots.atHand(this.identityKey)?.materials(query),
+      materials: async (query, force) =>
+        (await (query.tag ? this.index(force) : this.overview(force))).materials(query),
+      materialsAtHand: (query) =>
+        (
+          this.snapshots.atHand(this.identityKey) ?? (query.tag ? undefined : this.overviews.atHand(this.identityKey))
+        )?.materials(query),
       cards: (query) => this.readCards(query),
       sources: async (force) => (await this.index(force)).sources,
       tags: async (force) => (await this.index(force)).tags(),
       folders: async (force) => {
-        await this.index(force)
+        await this.overview(force)
         return this.foldersNow.value
       },
       invalidate: () => this.invalidate(),
@@ -209,7 +217,7 @@ export class LocalLibraryAdapter {
   async readCovers(items: MaterialItem[]): Promise<Map<string, Thumbnail>> {
     const decks = items.flatMap((item) => (item.type === 'deck' ? item.deck.id : []))
     const programs = items.flatMap((item) => (item.type === 'program' ? item.program.id : []))
-    const { snapshot } = await this.index()
+    const { snapshot } = await this.overview()
     const [ofDecks, ofPrograms] = await Promise.all([
       this.pictures.read('deck', decks),
       Promise.all(
@@ -419,17 +427,35 @@ export class LocalLibraryAdapter {
   /* ---- The snapshot, and what every command goes through ---- */
 
   private index(force = false): Promise<LibraryIndex> {
-    const { programId, canWrite } = this.options
+    const { programId } = this.options
     return this.snapshots.read(
       this.identityKey,
       async () => {
-        const rights = { canWrite: canWrite(), installation: !this.isAccount, programId }
+        const { rights } = this
         const snapshot = programId
           ? readProgramMaterials(
               await this.send({ type: 'downloads', request: { type: 'program_materials', id: programId } }),
             )
           : readSnapshot(await this.send({ type: 'snapshot' }))
         return markRaw(new LibraryIndex(snapshot, rights))
+      },
+      force,
+    )
+  }
+
+  private get rights() {
+    const { programId, canWrite } = this.options
+    return { canWrite: canWrite(), installation: !this.isAccount, programId }
+  }
+
+  /** The index for whoever needs no cards: they are only waited for when they are being read anyway. */
+  private overview(force = false): Promise<LibraryIndex> {
+    if (this.options.programId || this.snapshots.has(this.identityKey)) return this.index(force)
+    return this.overviews.read(
+      this.identityKey,
+      async () => {
+        const { rights } = this
+        return markRaw(new LibraryIndex(readSnapshot(await this.send({ type: 'overview' })), rights))
       },
       force,
     )
@@ -453,6 +479,7 @@ export class LocalLibraryAdapter {
   private forgetSnapshot() {
     this.outdated.snapshot = false
     this.snapshots.invalidate()
+    this.overviews.invalidate()
   }
 
   private forgetCards() {

@@ -76,6 +76,17 @@ export const readProgram = (raw: Raw): ProgramRecord => ({
   coverCardId: raw.coverCardId ?? null,
 })
 
+type Counted = [deck: string, cards: number, recallItems: number | null, quizzes: number | null]
+
+const readCounts = (rows: Counted[]) =>
+  new Map(
+    rows.map(([deck, cardsCount, recallItems, quizzes]) => [
+      deck,
+      { cardsCount, recallItemsCount: recallItems ?? 0, quizzesCount: quizzes ?? 0 },
+    ]),
+  )
+
+/** Also of an overview, which has no cards and routes. */
 export function readSnapshot(answer: unknown): LibrarySnapshot {
   const raw = answer as Raw
   const decks = list(raw.decks).map(readDeck)
@@ -85,6 +96,7 @@ export function readSnapshot(answer: unknown): LibrarySnapshot {
     pendingOperations: raw.pendingOperations ?? 0,
     decks,
     cards: readCards(raw.cards, decks),
+    counts: raw.counts && readCounts(raw.counts),
     folders: list(raw.folders).map(({ id, parentId, title }) => ({ id, parentId: parentId ?? null, title })),
     routes: list(raw.routes).map(readRoute),
     catalog: list(raw.catalog).map(normalizeDeck),

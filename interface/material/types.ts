@@ -85,6 +85,12 @@ export interface RouteStructureItem {
   cardId: string
 }
 
+export interface DeckCounts {
+  cardsCount: number
+  recallItemsCount: number
+  quizzesCount: number
+}
+
 export interface LibrarySnapshot {
   /** The native half names another one once anything was stored. */
   version?: string
@@ -92,6 +98,8 @@ export interface LibrarySnapshot {
   pendingOperations: number
   decks: DeckRecord[]
   cards: CardRecord[]
+  /** How much each deck holds. A program's materials come without. */
+  counts?: Map<string, DeckCounts>
   folders: FolderRecord[]
   routes: RouteRecord[]
   /** Server decks of the account, most of them also present in `decks`. */

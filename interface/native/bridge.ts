@@ -111,7 +111,7 @@ export async function readFirstScreen(prepare: (status: SessionStatus) => Promis
   const status = (await answerTo('session_status')) as SessionStatus | undefined
   if (!status) return
   const identity = identityOf(status)
-  const library = identity && answerTo('local_library', { identity, command: { type: 'snapshot' } })
+  const library = identity && answerTo('local_library', { identity, command: { type: 'overview' } })
   await Promise.all([prepare(status), Promise.race([library, new Promise((done) => setTimeout(done, longestWaitMs))])])
 }
 

@@ -40,6 +40,9 @@ export class KeyedReadCache<T> {
     }
   }
 
+  /** Whether the value was read lately, or is being read. */
+  has = (key: string) => this.entries.has(key)
+
   /** What `read` would answer without asking. */
   atHand(key: string): T | undefined {
     const value = this.entries.get(key)?.value

@@ -49,7 +49,7 @@ constexpr const char* first_questions = R"js({
   ask('session_status').then(({ state, installation_id, context_id, profile, can_read_own }) => {
     const identity = state === 'local' ? { installation_id, context_id }
       : state === 'ready' && can_read_own && [profile.user_id, profile.workspace_id, profile.device_id]
-    if (identity) ask('local_library', { identity, command: { type: 'snapshot' } })
+    if (identity) ask('local_library', { identity, command: { type: 'overview' } })
   }, () => {})
 })js";
 

@@ -90,6 +90,7 @@ decode::Result<Command> Command::decode(const Json& value) {
         variant<Command>("thumbnails",
                          record("struct variant Command::Thumbnails", field("request", &Thumbnails::request))),
         variant<Command, Snapshot>("snapshot"),
+        variant<Command, Overview>("overview"),
         variant<Command, Version>("version"),
         variant<Command>("exclude_installer_deck", record("struct variant Command::ExcludeInstallerDeck",
                                                           field("id", &ExcludeInstallerDeck::id))),

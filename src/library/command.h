@@ -40,6 +40,7 @@ struct Command {
         thumbnails::Command request;
     };
     struct Snapshot {};
+    struct Overview {};
     struct Version {};  // of what a snapshot would hold
     struct ExcludeInstallerDeck {
         std::string id;
@@ -68,8 +69,8 @@ struct Command {
         Edit edit;
     };
 
-    std::variant<Sync, Downloads, Learning, Program, Review, Thumbnails, Snapshot, Version, ExcludeInstallerDeck, Card,
-                 Search, RebuildSearch, SaveDraft, ReadDraft, DiscardDraft, Mutate>
+    std::variant<Sync, Downloads, Learning, Program, Review, Thumbnails, Snapshot, Overview, Version,
+                 ExcludeInstallerDeck, Card, Search, RebuildSearch, SaveDraft, ReadDraft, DiscardDraft, Mutate>
         request;
 
     static decode::Result<Command> decode(const Json& value);

@@ -84,6 +84,7 @@ Result<Json> Library::run(sql::Connection& connection, const Context& context, C
             [&](const Command::Review& review) { return review::run(connection, scope, context, review.request); },
             [&](const Command::Thumbnails& images) { return thumbnails::run(workspace, images.request); },
             [&](Command::Snapshot) { return snapshot(connection, scope); },
+            [&](Command::Overview) { return overview(connection, scope); },
             [&](Command::Version) -> Result<Json> { return version(connection); },
             [&](const Command::ExcludeInstallerDeck& deck) -> Result<Json> {
                 TRY(onboarding::exclude(workspace, deck.id));

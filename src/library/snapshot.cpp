@@ -54,28 +54,36 @@ Result<void> add_routes(WrittenList& list, sql::Connection& connection, std::int
         scope);
 }
 
-struct Material {
-    WrittenList decks;
-    CardTable cards;
-    WrittenList routes;
-    std::vector<Json> catalog;
-};
+// A list for each deck: its id and how many cards, questions and quizzes it has.
+#define COUNTED "count(*),sum(c.recall_items_count),sum(c.quizzes_count))"
+
+Result<void> add_counts(WrittenList& list, sql::Connection& connection, std::int64_t scope) {
+    TRY(list.add_rows(connection,
+                      "SELECT json_array(c.deck_id," COUNTED " FROM local_cards c INDEXED BY local_card_list"
+                      " WHERE c.scope=? AND " CARD_VISIBLE " AND " CARD_ACCESSIBLE " GROUP BY c.deck_id",
+                      scope));
+    return list.add_rows(connection,
+                         "SELECT json_array(r.deck_id," COUNTED " FROM local_card_refs r"
+                         " JOIN local_cards c ON c.scope=r.scope AND c.id=r.card_id"
+                         " WHERE r.scope=? AND " CARD_VISIBLE " AND " CARD_ACCESSIBLE " GROUP BY r.deck_id",
+                         scope);
+}
 
 // Until an account has its own complete copy, it shows the onboarding deck of the installation profile.
-Result<void> borrow_onboarding(sql::Connection& connection, std::int64_t source, Material& material) {
-    std::erase_if(material.catalog, [](const Json& entry) {
-        return entry["type"].text() == "system" && entry["line_id"].text() == INSTALLER_DECK_ID;
-    });
-    static const std::string deck_sql = std::string(deck_summary_query) + " WHERE d.scope=? AND d.id=?";
-    TRY(material.decks.add_rows(connection, deck_sql, source, INSTALLER_DECK_ID));
-    TRY(material.cards.add(connection, "c.scope=? AND c.deck_id=?", {source, INSTALLER_DECK_ID}));
+Result<std::optional<std::int64_t>> borrowed_onboarding(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(const auto onboarding, installation::onboarding_fallback(connection, scope));
+    if (!onboarding || onboarding->scope == scope) return std::nullopt;
+    return onboarding->scope;
+}
+
+Result<void> add_onboarding_routes(WrittenList& list, sql::Connection& connection, std::int64_t source) {
     TRY_LET(auto routes,
             connection.rows<Json>(ROUTE_SUMMARY " WHERE scope=? AND deck_id=? ORDER BY id", source, INSTALLER_DECK_ID));
     if (std::ranges::none_of(routes, [](const Json& route) { return route["isDefault"] == Json(1); })) {
         TRY_LET(Json route, installation::default_route(connection, source, INSTALLER_DECK_ID));
         routes.push_back(std::move(route));
     }
-    for (const Json& route : routes) material.routes.add(route.dump());
+    for (const Json& route : routes) list.add(route.dump());
     return {};
 }
 
@@ -86,15 +94,12 @@ Result<std::string> version(sql::Connection& connection) {
     return std::to_string(connection.total_changes()) + " " + std::to_string(others.value_or(0));
 }
 
-Result<Json> snapshot(sql::Connection& connection, std::int64_t scope) {
-    TRY_LET(std::string read_version, version(connection));  // first: what changes meanwhile is read again
+Result<Json> overview(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(const std::int64_t revision, workspace_revision(connection, scope));
-    Material material;
-    TRY(add_decks(material.decks, connection, scope));
-    WrittenList folders;
+    WrittenList decks, folders, counts;
+    TRY(add_decks(decks, connection, scope));
     TRY(add_folders(folders, connection, scope));
-    TRY(material.cards.add(connection, "c.scope=? AND " CARD_VISIBLE " AND " CARD_ACCESSIBLE, {scope}));
-    TRY(add_routes(material.routes, connection, scope));
+    TRY(add_counts(counts, connection, scope));
     TRY_LET(const bool installed, installation::owns_scope(connection, scope));
     std::optional<std::int64_t> pending;
     if (!installed) {  // without an account nothing is ever sent
@@ -102,22 +107,48 @@ Result<Json> snapshot(sql::Connection& connection, std::int64_t scope) {
                                                       "") " AND NOT " AWAITS_DECK,
                                                   scope));
     }
-    TRY_LET(material.catalog,
+    TRY_LET(auto catalog,
             connection.rows<Json>("SELECT metadata FROM local_library_catalog_visible WHERE scope=? ORDER BY deck_id",
                                   scope));
-    TRY_LET(const auto onboarding, installation::onboarding_fallback(connection, scope));
-    if (onboarding && onboarding->scope != scope) TRY(borrow_onboarding(connection, onboarding->scope, material));
+    TRY_LET(const auto onboarding, borrowed_onboarding(connection, scope));
+    if (onboarding) {
+        std::erase_if(catalog, [](const Json& entry) {
+            return entry["type"].text() == "system" && entry["line_id"].text() == INSTALLER_DECK_ID;
+        });
+        static const std::string deck_sql = std::string(deck_summary_query) + " WHERE d.scope=? AND d.id=?";
+        TRY(decks.add_rows(connection, deck_sql, *onboarding, INSTALLER_DECK_ID));
+        TRY(counts.add_rows(connection,
+                            "SELECT json_array(c.deck_id," COUNTED " FROM local_cards c WHERE c.scope=? AND c.deck_id=?"
+                            " GROUP BY c.deck_id",
+                            *onboarding, INSTALLER_DECK_ID));
+    }
     TRY_LET(auto programs, downloads::library_programs(connection, scope));
 
-    return Json{{"version", std::move(read_version)},
-                {"revision", revision},
+    return Json{{"revision", revision},
                 {"pendingOperations", pending.value_or(0)},
-                {"decks", std::move(material.decks).json()},
+                {"decks", std::move(decks).json()},
                 {"folders", std::move(folders).json()},
-                {"cards", std::move(material.cards).json()},
-                {"routes", std::move(material.routes).json()},
-                {"catalog", std::move(material.catalog)},
+                {"counts", std::move(counts).json()},
+                {"catalog", std::move(catalog)},
                 {"programs", std::move(programs)}};
+}
+
+Result<Json> snapshot(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(std::string read_version, version(connection));  // first: what changes meanwhile is read again
+    TRY_LET(Json whole, overview(connection, scope));
+    CardTable cards;
+    TRY(cards.add(connection, "c.scope=? AND " CARD_VISIBLE " AND " CARD_ACCESSIBLE, {scope}));
+    WrittenList routes;
+    TRY(add_routes(routes, connection, scope));
+    TRY_LET(const auto onboarding, borrowed_onboarding(connection, scope));
+    if (onboarding) {
+        TRY(cards.add(connection, "c.scope=? AND c.deck_id=?", {*onboarding, INSTALLER_DECK_ID}));
+        TRY(add_onboarding_routes(routes, connection, *onboarding));
+    }
+    whole.set("version", std::move(read_version));
+    whole.set("cards", std::move(cards).json());
+    whole.set("routes", std::move(routes).json());
+    return whole;
 }
 
 }  // namespace library

@@ -9,8 +9,11 @@
 
 namespace library {
 
-// Everything the interface shows of one library at once: decks, folders, cards without their documents, routes, the
-// server's catalog, downloaded programs, and the number of edits the server has yet to apply.
+// What the interface shows of a library's materials: decks, with the numbers of their cards, folders, the server's
+// catalog, downloaded programs, and the number of edits the server has yet to apply.
+[[nodiscard]] Result<Json> overview(sql::Connection& connection, std::int64_t scope);
+
+// The same with all cards, without their documents, and routes: with thousands of cards many times as much.
 [[nodiscard]] Result<Json> snapshot(sql::Connection& connection, std::int64_t scope);
 
 // Another text than a snapshot's "version" once anything was stored since, whoever did it.

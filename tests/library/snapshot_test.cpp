@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "library/card_projection.h"
 #include "library/context.h"
 #include "library/installation.h"
@@ -14,7 +16,22 @@ struct Snapshot : testing::Test, test::Shelf {
     Json take() {
         Json snapshot = test::must(Json::parse(test::must(library::snapshot(connection(), where)).dump()));
         snapshot.set("cards", test::listed_cards(snapshot));
+        for (const Json& deck : *snapshot["decks"].items()) {
+            EXPECT_EQ(counted(snapshot, deck["id"]), listed_in(snapshot, deck)) << deck.dump();
+        }
         return snapshot;
+    }
+    static std::int64_t counted(const Json& snapshot, const Json& deck) {
+        for (const Json& counts : *snapshot["counts"].items()) {
+            if ((*counts.items())[0] == deck) return (*counts.items())[1].integer().value_or(-1);
+        }
+        return 0;
+    }
+    static std::int64_t listed_in(const Json& snapshot, const Json& deck) {
+        const Json::Array& chosen = *deck["cardIds"].items();
+        return std::ranges::count_if(*snapshot["cards"].items(), [&](const Json& card) {
+            return card["deckId"] == deck["id"] || std::ranges::find(chosen, card["id"]) != chosen.end();
+        });
     }
     std::string listed(const char* key) { return test::ids(take()[key]); }
     // From here on, material goes to an account's library.
