@@ -2,7 +2,7 @@ import { computed, onBeforeUnmount, ref, shallowRef } from 'vue'
 import { newCardBundle } from '@/document/factories'
 import type { CardBundle } from '@/document/types'
 import type { CardDraft, CardSnapshot, EditorGateway } from '@/material/types'
-import { errorCode, errorText } from '@/shared/errors'
+import { errorText } from '@/shared/errors'
 import { useUiStore } from '@/shared/ui'
 import type { OpenQuestion } from './model/assessments'
 import { DraftKeeper } from './model/draftKeeper'
@@ -80,14 +80,15 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
 
   /** The work of an editor that goes away unasked stays on the device. */
   async function leaveDraft() {
-    const earlier = kept
+    const gateway = opened.value?.gateway
     const last = keepDraft(dirty.value ? editor()?.captureDraft() : undefined)
     void drafts.stop()
-    await last?.catch((failure: unknown) => {
-      // The account has left the device, with the draft that was kept a moment ago.
-      if (earlier && errorCode(failure) === 'local_forbidden') ui.showToast(draftWaits, 'info')
-      else ui.showToast(errorText(failure, 'Не удалось сохранить черновик.'), 'error')
-    })
+    try {
+      await last
+      if (last && gateway?.hasLeft()) ui.showToast(draftWaits, 'info')
+    } catch (failure) {
+      ui.showToast(errorText(failure, 'Не удалось сохранить черновик.'), 'error')
+    }
   }
 
   onBeforeUnmount(() => {

@@ -231,6 +231,8 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
         await options.send(options.identity, { type: 'discard_draft', id, creating })
       }),
 
+    hasLeft: () => host.isAccount && !options.isActive(),
+
     async mayEdit(id) {
       if (programId) return true
       const index = await host.index()

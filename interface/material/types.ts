@@ -470,6 +470,8 @@ export interface EditorGateway {
   /** `id` is the deck's id for a new card, else the card's. */
   takeDraft(id: string, creating: boolean): Promise<CardDraft | undefined>
   discardDraft(id: string, creating: boolean): Promise<void>
+  /** The account has left the device: its drafts wait for its return. */
+  hasLeft(): boolean
   /** Cards of built-in and borrowed decks are only read: saving one would always fail. */
   mayEdit(id: string): Promise<boolean>
   getCard(id: string): Promise<CardSnapshot>

@@ -106,13 +106,14 @@ Result<void> LocalSession::save_billing(const BillingSnapshot& bill) {
 
 Result<Json> LocalSession::account_library(const AccountKey& key, library::Command command) {
     using Command = library::Command;
-    TRY_LET(const bool open, account_open());
-    if (!open) return std::unexpected(forbidden);
-    // What is being typed is kept even while the keyring doesn't answer.
+    // What is being typed is kept even while the keyring doesn't answer. When the session ends, the window hears of it
+    // only after the library was closed, and then hands over the last words.
     if (std::holds_alternative<Command::SaveDraft>(command.request)) {
         if (!verified_identity_ || !verified_identity_->matches_key(key)) return std::unexpected(forbidden);
         return *run_draft(command, verified_identity_->user, verified_identity_->workspace);
     }
+    TRY_LET(const bool open, account_open());
+    if (!open) return std::unexpected(forbidden);
     TRY_LET(const auto data, vault_.recent());
     if (!data) return std::unexpected(LocalError::VaultUnavailable);
     if (!data->active) return std::unexpected(forbidden);
@@ -242,7 +243,6 @@ Result<void> LocalSession::sign_out(VaultData& data) {
     data.blocked = {Blocked::SignedOut};
     TRY(vault_.write(data));
     TRY(account_records::clear_account_selection(store_.connection()));
-    verified_identity_.reset();
     return {};
 }
 

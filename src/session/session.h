@@ -204,7 +204,8 @@ private:
     std::string lease_key_;
     std::optional<std::string> context_id_;  // held while the library without an account is open
     std::optional<std::string> account_notice_;
-    std::optional<Identity> verified_identity_;       // of the last account that could edit its library
+    // Of the last account that could edit its library. It may still hand over drafts once its session has ended.
+    std::optional<Identity> verified_identity_;
     std::optional<std::string> invalidated_receipt_;  // of the account that the server refused during this run
 };
 

@@ -47,6 +47,21 @@ async function writeCard() {
   await expect.poll(() => app.sql("SELECT id FROM profile_work WHERE id LIKE 'editor-draft:%'")).toHaveLength(1)
 }
 
+interface Typing {
+  typed: string
+}
+/** Writes on and on in a field, and notes what it held last, until its editor goes away. */
+const typeUntilClosed = (selector: string) =>
+  app.eval((field) => {
+    const timer = setInterval(() => {
+      const input = document.querySelector<HTMLInputElement>(field)
+      if (!input) return clearInterval(timer)
+      input.value = String(Number(input.value || 0) + 1 || 1)
+      input.dispatchEvent(new Event('input', { bubbles: true }))
+      ;(window as unknown as Typing).typed = input.value
+    }, 50)
+  }, selector)
+
 test('a learner signs in with a library, works on without a connection and signs out', async () => {
   await makeSmallDeck(app)
   await signIn(app, 'anna@example.org', 'wrong')
@@ -105,7 +120,9 @@ test('one device ends the session of another, which says so and keeps its librar
   const sessions = server.do.state!('anna@example.org').sessions as { id: string; end: string | null }[]
   expect(sessions.find(({ id }) => id === profile.device_id)?.end).toBe('revoked')
 
+  // The last words are younger than any draft when the session ends.
   await app.eval(() => window.dispatchEvent(new Event('online')))
+  await typeUntilClosed('.workspace-title')
   await app.find('.app-shell__notice')
   await shows('черновик откроется вместе с ней')
   await lacks('Испанский')
@@ -113,6 +130,9 @@ test('one device ends the session of another, which says so and keeps its librar
   await app.click('text=Испанский')
   await app.click('text=Привет')
   await app.find('text=Есть несохраненные изменения. Сохранить')
+  expect(await app.eval(() => document.querySelector<HTMLInputElement>('.workspace-title')!.value)).toBe(
+    await app.eval(() => (window as unknown as Typing).typed),
+  )
 })
 
 test('name, notifications, password and the account itself are changed on its page', async () => {
@@ -188,13 +208,16 @@ test('a card of the account opens in a window of its own, until the account is l
   while (!opened) opened = (await app.windows()).find((handle) => handle !== main)
   await app.use(opened)
   await writeCard()
+  await typeUntilClosed('.workspace-title')
   await app.use(main)
   await menu('Выйти')
   await app.click('.global-confirm .btn-primary')
   await app.find('text=Войти в аккаунт')
   await app.use(opened)
   await shows('Карточка недоступна в текущем профиле.')
-  // Its draft can't be written any more, and keeps no window open for that.
+  const typed = await app.eval(() => (window as unknown as Typing).typed)
+  const draft = "SELECT document->>'$.bundle.title' FROM profile_work WHERE id LIKE 'editor-draft:%'"
+  await expect.poll(() => app.sql(draft)).toEqual([typed])
   await app.use(main)
   await app.closeWindow()
   await app.ended()
