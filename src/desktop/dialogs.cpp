@@ -1,4 +1,6 @@
 // The system's dialogs.
+#include <gtk/gtkunixprint.h>
+
 #include <memory>
 
 #include "browser/browser.h"
@@ -86,6 +88,48 @@ void choose(GtkWindow* parent, const FileChoice& choice, Done<std::optional<std:
     gtk_native_dialog_show(GTK_NATIVE_DIALOG(dialog));
 }
 
+// A landscape page as a paper of that shape. Printers let the web view turn what it prints, and it turns landscape
+// pages out of their sheet: all of them would be empty.
+GtkPageSetup* upright(GtkPageSetup* page) {
+    if (gtk_page_setup_get_orientation(page) != GTK_PAGE_ORIENTATION_LANDSCAPE) return gtk_page_setup_copy(page);
+    constexpr auto unit = GTK_UNIT_MM;
+    GtkPaperSize* paper =
+        gtk_paper_size_new_custom("landscape", "Landscape", gtk_page_setup_get_paper_width(page, unit),
+                                  gtk_page_setup_get_paper_height(page, unit), unit);
+    GtkPageSetup* answer = gtk_page_setup_new();
+    gtk_page_setup_set_paper_size(answer, paper);
+    gtk_paper_size_free(paper);
+    gtk_page_setup_set_top_margin(answer, gtk_page_setup_get_top_margin(page, unit), unit);
+    gtk_page_setup_set_bottom_margin(answer, gtk_page_setup_get_bottom_margin(page, unit), unit);
+    gtk_page_setup_set_left_margin(answer, gtk_page_setup_get_left_margin(page, unit), unit);
+    gtk_page_setup_set_right_margin(answer, gtk_page_setup_get_right_margin(page, unit), unit);
+    return answer;
+}
+
+// As the web view's own dialog, but the answer can be changed before it prints.
+bool choose_printer(GtkWindow* parent, GtkPageSetup*& page, GtkPrintSettings*& settings) {
+    GtkWidget* widget = gtk_print_unix_dialog_new(nullptr, parent);
+    GtkPrintUnixDialog* dialog = GTK_PRINT_UNIX_DIALOG(widget);
+    // What the web view does by itself, for any printer.
+    gtk_print_unix_dialog_set_manual_capabilities(
+        dialog, static_cast<GtkPrintCapabilities>(GTK_PRINT_CAPABILITY_PAGE_SET | GTK_PRINT_CAPABILITY_COPIES |
+                                                  GTK_PRINT_CAPABILITY_COLLATE | GTK_PRINT_CAPABILITY_REVERSE |
+                                                  GTK_PRINT_CAPABILITY_SCALE | GTK_PRINT_CAPABILITY_NUMBER_UP |
+                                                  GTK_PRINT_CAPABILITY_NUMBER_UP_LAYOUT));
+    gtk_print_unix_dialog_set_embed_page_setup(dialog, true);
+    gtk_print_unix_dialog_set_page_setup(dialog, page);
+    gtk_print_unix_dialog_set_settings(dialog, settings);
+    const bool wanted = gtk_dialog_run(GTK_DIALOG(widget)) == GTK_RESPONSE_OK;
+    if (wanted) {
+        g_object_unref(page);
+        page = upright(gtk_print_unix_dialog_get_page_setup(dialog));
+        g_object_unref(settings);
+        settings = gtk_print_unix_dialog_get_settings(dialog);
+    }
+    gtk_widget_destroy(widget);
+    return wanted;
+}
+
 void print(GtkWindow* parent, WebKitWebView* view, const PrintSetup& setup, Done<Printed> done) {
     GtkPageSetup* page = gtk_page_setup_new();
     GtkPaperSize* paper = gtk_paper_size_new(setup.paper == PrintSetup::A4 ? GTK_PAPER_NAME_A4 : GTK_PAPER_NAME_LETTER);
@@ -101,11 +145,16 @@ void print(GtkWindow* parent, WebKitWebView* view, const PrintSetup& setup, Done
     gtk_print_settings_set_orientation(settings, gtk_page_setup_get_orientation(page));
     gtk_print_settings_set_paper_size(settings, gtk_page_setup_get_paper_size(page));
 
+    const bool wanted = choose_printer(parent, page, settings);
     WebKitPrintOperation* operation = webkit_print_operation_new(view);
     webkit_print_operation_set_page_setup(operation, page);
     webkit_print_operation_set_print_settings(operation, settings);
     g_object_unref(page);
     g_object_unref(settings);
+    if (!wanted) {
+        g_object_unref(operation);
+        return done(Printed::Cancelled);
+    }
 
     struct Job {
         Done<Printed> done;
@@ -126,10 +175,7 @@ void print(GtkWindow* parent, WebKitWebView* view, const PrintSetup& setup, Done
                               done(job->outcome);
                           }),
                           keep(), drop, static_cast<GConnectFlags>(0));
-    if (webkit_print_operation_run_dialog(operation, parent) == WEBKIT_PRINT_OPERATION_RESPONSE_CANCEL) {
-        g_object_unref(operation);
-        job->done(Printed::Cancelled);
-    }
+    webkit_print_operation_print(operation);
 }
 
 incident::Choice present_incident(const std::filesystem::path& data_directory, const IncidentNotice& notice) {

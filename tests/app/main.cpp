@@ -128,7 +128,8 @@ int main(int argc, char** argv) {
         .prepare = allow_automation,
         .new_view = new_controlled_view,
     };
-    if (const char* folder = std::getenv("SORVELA_ANSWERS")) answer_from(Answers(folder), surroundings);
+    if (const char* folder = std::getenv("SORVELA_ANSWERS"); folder && *folder)
+        answer_from(Answers(folder), surroundings);
     // The address, the authority's certificate and the public key of a server of the tests.
     if (const char* origin = std::getenv("SORVELA_SERVER")) {
         const char* certificates = std::getenv("SORVELA_SERVER_CERTIFICATES");

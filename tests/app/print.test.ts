@@ -1,14 +1,16 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { inflateSync } from 'node:zlib'
+import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { App } from './driver'
 import { addCard, makeDeck } from './material'
 
 let app: App
-beforeAll(async () => {
-  app = await App.start()
-})
-afterAll(() => app.close())
+afterEach(() => app.close())
 
-test('a deck is laid out on sheets and handed to the print dialog', async () => {
+async function openSheets() {
   await makeDeck(app, 3)
   await app.restart()
   await app.click('text=Столицы Европы')
@@ -19,6 +21,11 @@ test('a deck is laid out on sheets and handed to the print dialog', async () => 
   await app.click('text=2')
   await app.click('text=Открыть страницу печати')
   await app.find('.deck-print-card')
+}
+
+test('a deck is laid out on sheets and handed to the print dialog', async () => {
+  app = await App.start()
+  await openSheets()
   const sheets = () =>
     app.eval(() => [...document.querySelectorAll('.deck-print-sheet')].map((sheet) => sheet.childElementCount))
   const shown = await app.eval(() => ({
@@ -48,4 +55,42 @@ test('a deck is laid out on sheets and handed to the print dialog', async () => 
   expect(app.pid).toBeTruthy()
   app.answer('ok')
   await app.ended()
+})
+
+/** What the pages of a PDF draw. */
+function drawn(file: string) {
+  const bytes = readFileSync(file)
+  const streams = [...bytes.toString('latin1').matchAll(/FlateDecode[^]*?stream\r?\n/g)]
+  return streams
+    .map(({ 0: head, index }) =>
+      inflateSync(bytes.subarray(index + head.length), { finishFlush: 2 }).toString('latin1'),
+    )
+    .filter((page) => / Tf\n[^]* Tj/.test(page))
+}
+
+test('the system dialog prints landscape pages with what is on them', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'sorvela-printed-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  writeFileSync(join(folder, 'user-dirs.dirs'), `XDG_DOCUMENTS_DIR="${folder}"\n`)
+  app = await App.start({ env: { SORVELA_ANSWERS: '', XDG_CONFIG_HOME: folder } })
+  await openSheets()
+  await app.click('text=Печать / PDF')
+
+  const xdotool = (...words: (string | number)[]) =>
+    execFileSync('xdotool', words.map(String), { env: app.env, encoding: 'utf8' })
+  const dialog = xdotool('search', '--sync', '--onlyvisible', '--name', '^Print$').trim().split('\n')[0]!
+  const press = () => {
+    const place = xdotool('getwindowgeometry', '--shell', dialog)
+    const [x, y, width, height] = ['X', 'Y', 'WIDTH', 'HEIGHT'].map((name) =>
+      Number(place.split(`${name}=`)[1]!.match(/\d+/)),
+    )
+    xdotool('mousemove', x! + 80, y! + 86, 'click', 1, 'sleep', 0.3) // the only printer: a file
+    xdotool('mousemove', x! + width! - 50, y! + height! - 28, 'click', 1)
+  }
+  // The dialog finds its printers a moment after it has opened.
+  const pages = () => {
+    if (!existsSync(join(folder, 'output.pdf'))) press()
+    return drawn(join(folder, 'output.pdf'))
+  }
+  await expect.poll(pages, { timeout: 15_000, interval: 1000 }).toHaveLength(2)
 })
