@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { createTrail } from './places'
+import { createMemoryHistory, createRouter } from 'vue-router'
+import { createTrail, installPlaces } from './places'
 
 test('a place is remembered until it is left behind, and the way home leads to the list one came from', () => {
   const trail = createTrail()
@@ -16,4 +17,19 @@ test('a place is remembered until it is left behind, and the way home leads to t
   go('/library/cards', 0, '/library/decks/2')
   expect(trail.list()).toBe('/library/cards')
   expect(go('/library/decks/2', 0, '/library')).toBe(300)
+})
+
+test('another page of the same screen begins at its top', async () => {
+  const component = { render: () => null }
+  const paths = ['/profile/billing', '/profile/billing/payments']
+  const router = createRouter({ history: createMemoryHistory(), routes: paths.map((path) => ({ path, component })) })
+  await router.push(paths[0]!)
+  installPlaces(router)
+  const content = document.body.appendChild(document.createElement('div'))
+  content.className = 'app-shell__content'
+  content.scrollTop = 500
+  await router.push(paths[1]!)
+  expect(content.scrollTop).toBe(0)
+  await router.back()
+  await expect.poll(() => content.scrollTop).toBe(500)
 })

@@ -42,6 +42,12 @@ export function createTrail() {
 
 const scroller = () => document.querySelector('.app-shell__content')
 
+/** One screen may serve both addresses: then it is still scrolled as the former was. */
+function showTop() {
+  const element = scroller()
+  if (element) element.scrollTop = 0
+}
+
 function pressedIn(element: Element | null) {
   const focused = document.activeElement
   return (element?.contains(focused) && focused?.getAttribute('aria-label')) || undefined
@@ -87,6 +93,7 @@ export function installPlaces(router: Router) {
     scrolling = new AbortController()
     // A screen entered anew starts where it wants to; another choice of filters shows its list from the top.
     if (to.path === from.path || place.top || place.pressed) show(place, scrolling.signal)
+    else showTop()
   })
 
   window.addEventListener('keydown', (event) => {
