@@ -93,9 +93,14 @@ void choose(GtkWindow* parent, const FileChoice& choice, Done<std::optional<std:
 GtkPageSetup* upright(GtkPageSetup* page) {
     if (gtk_page_setup_get_orientation(page) != GTK_PAGE_ORIENTATION_LANDSCAPE) return gtk_page_setup_copy(page);
     constexpr auto unit = GTK_UNIT_MM;
-    GtkPaperSize* paper =
-        gtk_paper_size_new_custom("landscape", "Landscape", gtk_page_setup_get_paper_width(page, unit),
-                                  gtk_page_setup_get_paper_height(page, unit), unit);
+    GtkPaperSize* real = gtk_page_setup_get_paper_size(page);
+    const char* known = gtk_paper_size_get_ppd_name(real);
+    // The printer has to take the same paper as ever. It finds "a4" as well as "A4", for which GTK would use its own
+    // size.
+    char* name = g_ascii_strdown(known ? known : gtk_paper_size_get_name(real), -1);
+    GtkPaperSize* paper = gtk_paper_size_new_from_ppd(name, name, gtk_page_setup_get_paper_width(page, GTK_UNIT_POINTS),
+                                                      gtk_page_setup_get_paper_height(page, GTK_UNIT_POINTS));
+    g_free(name);
     GtkPageSetup* answer = gtk_page_setup_new();
     gtk_page_setup_set_paper_size(answer, paper);
     gtk_paper_size_free(paper);
