@@ -70,37 +70,14 @@ test('what was learned before the account goes into it, and goes on there', asyn
   expect(records.filter(([kind, { state }]) => kind === 'review_state' && state.reps > 0)).toHaveLength(2)
 })
 
-/** Imports the same deck from a file, as every device does it: with ids of its own. */
-async function importDeck(device: LocalDevice, chance: Chance) {
-  const mutate = (change: object) => device.command({ type: 'mutate', operation: chance.uuid(), change })
-  const deck = chance.id()
-  const lineId = '01ARZ3NDEKTSV4RRFFQ69G5FAV'
-  const about = { deckKind: 'deck', lineId, title: 'Из файла', archiveImport: { versionLabel: '1' } }
-  await mutate({ kind: 'deck', action: 'create', id: deck, ...about })
-  const own = () => ({ id: chance.id(), clientKey: chance.uuid() })
-  const context = { kind: 'card' }
-  const node = { id: 'n', type: 'text', content: { format: 'html', html: '<p>Клетка</p>' } }
-  for (const key of ['first', 'second']) {
-    const bundle = {
-      ...{ deckId: deck, title: key, meta: { tags: [] }, assets: [] },
-      document: { schemaVersion: 2, card: { orientation: 'portrait' }, nodes: [node] },
-      recallItems: [{ ...own(), prompt: key, answer: 'Да', context }],
-      quizzes: [{ ...own(), prompt: key, position: 0, context, items: [{ ...own(), text: 'Да', isCorrect: true }] }],
-    }
-    const card = { kind: 'card', action: 'create', id: chance.id(), expectedLocalRevision: 0, archiveKey: key, bundle }
-    await mutate(card)
-  }
-  return deck
-}
-
 test('what was learned in a copy of a deck counts for the one that the account already has', async () => {
   const chance = new Chance(1)
   const [first, second] = devices as [LocalDevice, LocalDevice]
-  const deck = await importDeck(first, chance)
+  const deck = await new Editing(chance, first).importedDeck()
   await synchronise(first)
 
   second.signedOut = true
-  const copy = await importDeck(second, chance)
+  const copy = await new Editing(chance, second).importedDeck()
   const learner = new Learner(chance, second)
   await learner.answerNext(copy)
   await learner.reviews(copy)
@@ -111,6 +88,30 @@ test('what was learned in a copy of a deck counts for the one that the account a
   const records = await learned(first, deck)
   expect(answers(records.find(([kind]) => kind === 'study_run')![1])).toHaveLength(1)
   expect(records.filter(([kind, { state }]) => kind === 'review_state' && state.reps > 0)).toHaveLength(2)
+})
+
+test('what was written and learned in a copy of a deck arrives although the account already has that deck', async () => {
+  const chance = new Chance(1)
+  const [first, second] = devices as [LocalDevice, LocalDevice]
+  await new Editing(chance, first).importedDeck()
+  await synchronise(first)
+
+  second.signedOut = true
+  const editing = new Editing(chance, second)
+  const copy = await editing.importedDeck()
+  await editing.newCard(copy, [])
+  const learner = new Learner(chance, second)
+  await learner.studyAll(copy)
+  await learner.reviews(copy)
+  await second.signIn()
+  for (let pass = 0; pass < 3; pass++) await synchronise(second)
+  expect(await second.sync({ type: 'state' })).toMatchObject({ pending: 0, conflicts: 0 })
+
+  await synchronise(first)
+  expect((await first.library()).cards.filter(({ deckId }) => deckId === copy)).toHaveLength(3)
+  const records = await Promise.all((await first.library()).decks.map(({ id }) => learned(first, id)))
+  expect(records.flat().filter(([kind]) => kind === 'study_run')).toHaveLength(1)
+  expect(records.flat().filter(([kind, { state }]) => kind === 'review_state' && state.reps > 0)).toHaveLength(2)
 })
 
 test('no rating, run or test is lost, wherever the cards were learned', async () => {

@@ -4,6 +4,7 @@
 //   {"command": …, "now": seconds, "since": seconds}   a command of the library, at that time by the device's clock
 //   {"command": …, "now": …, "local": true}             the same without an account, in the device's own library
 //   {"hand_over": true}                                what a sign-in does with that library
+//   {"disk": "full"}, {"disk": "free"}                 whether the database can grow, until this process ends
 //   {"rows": "SELECT …"}                               the rows of a query whose first column is JSON
 //
 // ACCOUNT is {"profile", "lease"} as the server issued them, and "issued_at". Answers are {"ok": …} or {"error":
@@ -35,6 +36,11 @@ Json answer(store::Store& store, const library::Library& library, library::Conte
         auto rows = store.connection().rows<Json>(*sql);
         return rows ? Json{{"ok", std::move(*rows)}} : refusal("rows", rows.error().message);
     }
+    if (const std::string* disk = request["disk"].string()) {
+        const auto done =
+            store.connection().script(*disk == "full" ? "PRAGMA max_page_count=1" : "PRAGMA max_page_count=4294967294");
+        return done ? Json{{"ok", nullptr}} : refusal("disk", done.error().message);
+    }
     if (request["hand_over"] == Json(true)) {
         const auto done = hand_over(store, context);
         return done ? Json{{"ok", nullptr}} : refusal("hand_over", done.error().debug_text());
@@ -62,6 +68,7 @@ int main(int count, char** arguments) {
     const auto tell = [](void*, int code, const char* message) {
         const int kind = code & 0xFF;
         if (kind == SQLITE_NOTICE || kind == SQLITE_WARNING || kind == SQLITE_SCHEMA) return;
+        if (kind == SQLITE_FULL) return;  // asked for
         std::fprintf(stderr, "SQLite %d: %s\n", code, message);
     };
     sqlite3_config(SQLITE_CONFIG_LOG, static_cast<void (*)(void*, int, const char*)>(tell), nullptr);

@@ -1,6 +1,6 @@
 // One device: the native half without windows, the interface's own exchange, and a way to the server that can fail.
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
-import { mkdirSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, rmSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 import { DownloadRunner } from '@/downloads/downloadRunner'
 import { DownloadThumbnails } from '@/downloads/downloadThumbnails'
@@ -18,11 +18,15 @@ import type { Server } from '../server/server.mjs'
 
 export const unavailable = { code: 'unavailable', message: 'Сервер недоступен.' }
 
+const killed = { code: 'killed', message: 'Процесс закончился.' }
+
 /** What may happen around a request; it may throw. */
 export interface Trouble {
   beforeRequest(device: LocalDevice, type: string): Promise<void>
   afterRequest(device: LocalDevice, type: string): Promise<void>
   beforeCommand(device: LocalDevice): void
+  /** What the command did is stored, and nobody knows yet. */
+  afterCommand?(device: LocalDevice): void
 }
 
 /** What is sent arrives, and its answer doesn't. */
@@ -86,7 +90,32 @@ export class LocalDevice {
   /** As when the process is killed or the power fails. */
   kill() {
     this.child?.kill('SIGKILL')
-    this.end({ code: 'killed', message: 'Процесс закончился.' })
+    this.end(killed)
+  }
+
+  /** Whether its database can grow, until the process ends. */
+  disk(disk: 'full' | 'free') {
+    return this.tell({ disk })
+  }
+
+  /** Copies the whole profile, as the learner's own backup does. */
+  backUp() {
+    if (!existsSync(this.folder)) return
+    this.kill()
+    rmSync(this.backup, { recursive: true, force: true })
+    cpSync(this.folder, this.backup, { recursive: true })
+  }
+
+  /** Puts the backup back, if there is one. */
+  restore() {
+    if (!existsSync(this.backup)) return
+    this.kill()
+    rmSync(this.folder, { recursive: true })
+    cpSync(this.backup, this.folder, { recursive: true })
+  }
+
+  private get backup() {
+    return `${this.folder}.backup`
   }
 
   private end(failure: { code: string; message: string }) {
@@ -100,6 +129,8 @@ export class LocalDevice {
     child.stdin.write(`${JSON.stringify(request)}\n`)
     this.trouble?.beforeCommand(this)
     const answer = await answered
+    this.trouble?.afterCommand?.(this)
+    if (!this.child) throw killed
     if (answer.error) throw answer.error
     return answer.ok
   }

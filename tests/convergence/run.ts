@@ -23,7 +23,14 @@ export interface Options {
 const forgetting = ['expireCursors', 'expireSnapshots', 'loseImages', 'newGeneration']
 
 /** Refusals of an edit that a user may meet: what they looked at has changed meanwhile. */
-const ordinary = new Set(['local_missing', 'local_conflict', 'local_forbidden', 'local_validation', 'killed'])
+const ordinary = new Set([
+  'local_missing',
+  'local_conflict',
+  'local_forbidden',
+  'local_validation',
+  'killed',
+  'local_no_space',
+])
 
 /** Answers what is wrong in the end; nothing, if all is well. */
 export async function converge(server: Server, { seed, steps, program, log = () => {} }: Options): Promise<string[]> {
@@ -44,8 +51,7 @@ export async function converge(server: Server, { seed, steps, program, log = () 
   for (const device of devices) device.witness = memory
   for (const device of devices) device.clock = chance.pick(learning ? [0, -100, 100] : [0, -7200, 3600, 90_000])
 
-  async function edit() {
-    const at = chance.below(devices.length)
+  async function edit(at = chance.below(devices.length)) {
     try {
       log(`${devices[at]!.name} ${await memory.during(devices[at]!, () => people[at]!.any())}`)
     } catch (error: any) {
@@ -73,6 +79,7 @@ export async function converge(server: Server, { seed, steps, program, log = () 
 
   /** All get everything, so that there is something to learn on each device. */
   async function calm() {
+    await freeDisks()
     lessons = await devices[0]!.undisturbed(() => people[0]!.deckToLearn(5))
     for (const device of devices) {
       const { trouble } = device
@@ -99,6 +106,9 @@ export async function converge(server: Server, { seed, steps, program, log = () 
     beforeCommand(device) {
       if (chance.happens(0.003 * bad)) stop(device, 'a command')
     },
+    afterCommand(device) {
+      if (chance.happens(0.003 * bad)) stop(device, 'the answer of a command')
+    },
   }
   function lose(device: LocalDevice, when: string) {
     log(`${device.name} loses the connection ${when}`)
@@ -109,13 +119,34 @@ export async function converge(server: Server, { seed, steps, program, log = () 
     device.kill()
   }
 
+  const freeDisks = () => Promise.all(devices.map((device) => device.undisturbed(() => device.disk('free'))))
+
+  /** What befalls a whole device. */
+  async function misfortune(at: number) {
+    const device = devices[at]!
+    const kind = chance.pick(['backup', 'restore', 'full', 'free', 'without an account'])
+    log(`${device.name}: ${kind}`)
+    if (kind === 'backup') device.backUp()
+    // Whatever waits for the server is lost with the profile, and nobody can help it.
+    if (kind === 'restore' && !(await device.undisturbed(() => waiting(device))).length) device.restore()
+    if (kind === 'full' || kind === 'free') await device.undisturbed(() => device.disk(kind))
+    if (kind === 'without an account') {
+      device.signedOut = true
+      for (let count = chance.below(12); count > 0; count--) await edit(at)
+      await freeDisks()
+      await device.undisturbed(() => device.signIn())
+    }
+  }
+
   try {
     for (const device of devices) device.trouble = trouble
     for (let step = 0; step < steps; step++) {
       const device = chance.pick(devices)
       const learns = learning && step > steps / 3
       if (learning && step === Math.ceil(steps / 3)) await calm()
-      if (chance.happens(0.1)) {
+      if (chance.happens(0.05)) {
+        await misfortune(devices.indexOf(device))
+      } else if (chance.happens(0.1)) {
         log(`the site: ${await memory.onServer(entities, () => site.any())}`)
       } else if (learns && chance.happens(0.6)) {
         await learn()
@@ -131,6 +162,7 @@ export async function converge(server: Server, { seed, steps, program, log = () 
     }
     site.returnDecks()
     for (const device of devices) device.trouble = undefined
+    await freeDisks()
     site.images(false)
     const found = learning ? await lacksImage(site, people[0]!, devices) : []
     return [...found, ...(await settled(server, email, devices, learning, chance, memory, log))]
@@ -140,9 +172,9 @@ export async function converge(server: Server, { seed, steps, program, log = () 
   }
 }
 
-/** Only the connection, and a killed process, may end a synchronisation. */
+/** Only the connection, a killed process and a full disk may end a synchronisation. */
 function checkFailure(error: any) {
-  if (error && !['unavailable', 'killed'].includes(error.code)) throw error
+  if (error && !['unavailable', 'killed', 'local_no_space'].includes(error.code)) throw error
 }
 
 /** Without a lost image its deck is there to learn from, and tells that it lacks one. */
@@ -322,7 +354,8 @@ async function faults(device: LocalDevice, expected: Holdings): Promise<string[]
     // An edit that the device accepted ends with the server, or in a conflict that was settled. Steps of learning may
     // also go as a whole, or stay here when what was to be learned is gone.
     ...(await device.rows(`SELECT json_quote('lost '||sequence||' '||action||' '||entity_kind||' '||entity_id)
-      FROM local_outbox o WHERE sync_retired=1 AND NOT EXISTS(SELECT 1 FROM local_outbox p WHERE p.scope=o.scope
+      FROM local_outbox o WHERE sync_retired=1 AND entity_kind!='folded'
+      AND NOT EXISTS(SELECT 1 FROM local_outbox p WHERE p.scope=o.scope
       AND p.entity_kind=o.entity_kind AND p.entity_id=o.entity_id AND p.sequence<=o.sequence
       AND p.sync_receipt->>'$.status' IN ('conflict','rejected'))
       AND NOT EXISTS(SELECT 1 FROM local_outbox whole WHERE whole.entity_id=o.entity_id AND whole.action='import')

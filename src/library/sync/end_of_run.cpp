@@ -65,23 +65,10 @@ Result<void> base_on(sql::Transaction& transaction, std::int64_t sequence, std::
     return {};
 }
 
-// The server began anew and no longer knows the operation, and its whole library doesn't show it either. So it goes
-// again, made on the same version as before: the server tells whether anything else has changed since. Later work on
-// the entity follows it, for the newest operation holds the newest version.
-Result<bool> send_again(sql::Transaction& transaction, std::int64_t scope, const Json& item, const Row& row) {
+// Sends each operation again, made on the same version of the server as before.
+Result<void> send_anew(sql::Transaction& transaction, std::int64_t scope, const Json& item,
+                       const std::vector<QueuedWork>& work) {
     const std::string_view kind = item["kind"].text();
-    if (item["reason"].text() != "operation_window_expired") return false;
-    TRY_LET(const auto examined,
-            transaction->first_integer("SELECT 1 FROM local_outbox o WHERE sequence=?"
-                                       " AND last_sync_problem IN ('snapshot_outcome_unknown','not_in_learning')"
-                                       " AND NOT " AWAITS_LEARNING,
-                                       row.sequence));
-    if (!examined) return false;
-    std::vector<QueuedWork> work{{row.sequence, row.payload}};
-    if (kind != "review_event") {  // every rating stands for itself
-        TRY_LET(work, unsettled_work(transaction.connection(), scope, kind, item["id"].text()));
-        std::erase_if(work, [&](const QueuedWork& each) { return each.sequence < row.sequence; });
-    }
     const std::vector<std::int64_t> retired = sequences(work);
     TRY(retire(transaction, retired));
     std::optional<std::int64_t> last;
@@ -97,6 +84,51 @@ Result<bool> send_again(sql::Transaction& transaction, std::int64_t scope, const
         TRY(replace_work(transaction, {each.sequence}, sequence));
         last = sequence;
     }
+    return {};
+}
+
+// The server began anew and no longer knows the operation, and its whole library doesn't show it either. So it goes
+// again: the server tells whether anything else has changed since. Later work on the entity follows it, for the newest
+// operation holds the newest version.
+Result<bool> send_again(sql::Transaction& transaction, std::int64_t scope, const Json& item, const Row& row) {
+    const std::string_view kind = item["kind"].text();
+    if (item["reason"].text() != "operation_window_expired") return false;
+    TRY_LET(const auto examined,
+            transaction->first_integer("SELECT 1 FROM local_outbox o WHERE sequence=?"
+                                       " AND last_sync_problem IN ('snapshot_outcome_unknown','not_in_learning')"
+                                       " AND NOT " AWAITS_LEARNING,
+                                       row.sequence));
+    if (!examined) return false;
+    std::vector<QueuedWork> work{{row.sequence, row.payload}};
+    if (kind != "review_event") {  // every rating stands for itself
+        TRY_LET(work, unsettled_work(transaction.connection(), scope, kind, item["id"].text()));
+        std::erase_if(work, [&](const QueuedWork& each) { return each.sequence < row.sequence; });
+    }
+    TRY(send_anew(transaction, scope, item, work));
+    return true;
+}
+
+// The account already had the deck from the same file, but the user has written in this one. Nothing of that could ever
+// leave the device, so it becomes a deck of its own.
+Result<bool> part_from_installed(sql::Transaction& transaction, std::int64_t scope, const Json& item, const Row& row) {
+    if (item["reason"].text() != "deck_archive_already_installed") return false;
+    TRY_LET(const auto written,
+            transaction->first_integer(
+                "SELECT 1 FROM local_outbox o JOIN local_cards c ON c.scope=o.scope AND c.deck_id=o.entity_id"
+                " LEFT JOIN local_archive_learning_maps m ON m.scope=o.scope AND m.deck_id=o.entity_id"
+                " WHERE o.sequence=? AND o.last_sync_problem='archive_snapshot_checked'"
+                " AND json_extract(m.bindings,'$.linkCardRevisions.\"'||c.id||'\"[0]') IS NOT c.local_revision LIMIT 1",
+                row.sequence));
+    if (!written) return false;
+    TRY_LET(auto work, unsettled_work(transaction.connection(), scope, "deck", item["id"].text()));
+    for (QueuedWork& each : work) each.payload.erase("archiveImport");
+    TRY(send_anew(transaction, scope, item, work));
+    // Its questions are no longer those of the other deck either.
+    TRY(transaction->run("DELETE FROM local_sync_id_mappings WHERE scope=?1"
+                         " AND card_id IN (SELECT id FROM local_cards WHERE scope=?1 AND deck_id=?2)",
+                         scope, item["id"].text()));
+    TRY(transaction->run("DELETE FROM local_archive_learning_maps WHERE scope=? AND deck_id=?", scope,
+                         item["id"].text()));
     return true;
 }
 
@@ -199,6 +231,9 @@ Result<Settled> settle_conflicts(sql::Transaction& transaction, std::int64_t sco
         }
         if (!queued_again) {
             TRY_LET(queued_again, send_again(transaction, scope, item, *row));
+        }
+        if (!queued_again) {
+            TRY_LET(queued_again, part_from_installed(transaction, scope, item, *row));
         }
         if (!queued_again) {
             TRY_LET(queued_again, take_newer_card(transaction, scope, item, *row));
