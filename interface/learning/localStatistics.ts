@@ -275,21 +275,32 @@ const gradeNames = ['again', 'hard', 'good', 'easy'] as const
 const stateNames = ['new', 'learning', 'review', 'relearning'] as const
 const answerLength = 6
 
-function knownItem([id, cardId, deckId, dueAt, isNew, last, ...numbers]: KnownItem): ReviewedItem {
+// By their places: taking a hundred thousand answers apart with patterns and spreads would take several times as long.
+function knownItem(row: KnownItem): ReviewedItem {
+  const number = (at: number) => row[at] as number
   const answers: RatingStep[] = []
-  for (let at = 0; at < numbers.length; at += answerLength) {
+  for (let at = 6; at < row.length; at += answerLength) {
     answers.push({
-      seconds: numbers[at]!,
-      rating: gradeNames[numbers[at + 1]! - 1]!,
-      scheduledDaysBefore: numbers[at + 2]!,
-      scheduledDaysAfter: numbers[at + 3]!,
-      stateBefore: stateNames[numbers[at + 4]!]!,
-      stateAfter: stateNames[numbers[at + 5]!]!,
+      seconds: number(at),
+      rating: gradeNames[number(at + 1) - 1]!,
+      scheduledDaysBefore: number(at + 2),
+      scheduledDaysAfter: number(at + 3),
+      stateBefore: stateNames[number(at + 4)]!,
+      stateAfter: stateNames[number(at + 5)]!,
     })
   }
+  const [id, cardId, deckId, dueAt, isNew, last] = row
   return {
-    ...{ id, cardId, deckId, cardTitle: null, deckTitle: null, prompt: null },
-    ...{ dueAt, isNew: isNew === 1, isDifficult: isHard(gradeNames[last - 1]), answers },
+    id,
+    cardId,
+    deckId,
+    cardTitle: null,
+    deckTitle: null,
+    prompt: null,
+    dueAt,
+    isNew: isNew === 1,
+    isDifficult: isHard(gradeNames[last - 1]),
+    answers,
   }
 }
 
