@@ -44,6 +44,7 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
     render: renderThumbnail,
     isActive,
     changed: (cards) => library.invalidateThumbnails(cards),
+    saved: (card) => library.pictureSaved(card),
     awaited: () => library.awaitedPictures(),
     failed: (card) => library.pictureFailed(card),
   })

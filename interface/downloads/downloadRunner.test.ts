@@ -71,6 +71,16 @@ it('goes on with the deck that somebody waits for', async () => {
   expect(asked('activate').map(({ id }) => id)).toEqual(['C', 'A', 'B'])
 })
 
+it('brings decks anew once the server has found an image of theirs', async () => {
+  const image = (assetId: string) => ({ deck: 'A', reference: { assetId, bytesHash: 'hash' } })
+  const download = ({ id }: { id: string }) => (id === 'a' ? failure('http_404')() : { expires: 1, signature: 's' })
+  const answers = { download, download_bytes: { base64: 'bytes', bytesHash: 'hash' } }
+  expect(await start({ ...answers, lost_images: [image('a')] }).findLostImages()).toBe(false)
+  expect(asked('retry_downloads')).toEqual([])
+  expect(await start({ ...answers, lost_images: [image('a'), image('b')] }).findLostImages()).toBe(true)
+  expect(asked('retry_downloads')).toHaveLength(1)
+})
+
 it('does without an image that the server lost', async () => {
   const image = (assetId: string) => ({ assetId, bytesHash: 'hash', mimeType: 'image/png', byteCount: 1 })
   await start({

@@ -1,7 +1,8 @@
 import { errorCode } from '@/shared/errors'
 import type { Catalog, CatalogDeck, CatalogPage, Denied } from '@/sync/catalog'
+import { fetchImage, isUndeliverable } from '@/sync/images'
 import type { DownloadState, Inventory } from '@/sync/inventory'
-import { SyncFailure } from '@/native/requests'
+import { SyncFailure, type AssetReference } from '@/native/requests'
 import type { Downloads } from '@/sync/runner'
 import { noChecksum, RootDownload, verify, type Root, type RootHost } from './rootDownload'
 
@@ -89,6 +90,25 @@ export class DownloadRunner implements Downloads, Catalog {
   async retryFailed() {
     await this.host.local({ type: 'retry_downloads' })
     this.retryAt.clear()
+  }
+
+  /**
+   * Another device may have given the server an image back that it had lost. Answers whether the decks without it have to
+   * be brought anew.
+   */
+  async findLostImages(): Promise<boolean> {
+    const lost = await this.host.local<{ deck: string; reference: AssetReference }[]>({ type: 'lost_images' })
+    for (const { deck, reference } of lost) {
+      if (!this.isOpen) return false
+      try {
+        await fetchImage(this.host.remote, reference, { deck })
+        await this.retryFailed()
+        return true
+      } catch (error) {
+        if (!isUndeliverable(error)) throw error
+      }
+    }
+    return false
   }
 
   /** Somebody waits for a material: it comes next, and isn't left alone. */

@@ -180,6 +180,8 @@ export class LocalLibraryAdapter {
     this.invalidate({ type: 'thumbnails', cardIds })
   }
 
+  /** The next look at the library shows it. */
+  pictureSaved = (cardId: string) => this.pictures.forget([cardId])
   /** The cards in sight that still lack their picture. */
   awaitedPictures = () => this.pictures.awaited
   pictureFailed = (cardId: string) => this.pictures.giveUp(cardId)

@@ -19,6 +19,8 @@ export interface ThumbnailsHost {
   isActive: () => boolean
   /** The pictures of these cards are new. */
   changed: (cardIds: string[]) => void
+  /** There is another picture of the card, even if the card is the same. */
+  saved?: (cardId: string) => void
   /** The cards on the screen that wait for their picture: they come first. */
   awaited?: () => string[]
   /** No picture can be made of this card for now. */
@@ -61,6 +63,7 @@ export class LocalThumbnails {
     image ??= await this.draw(target, root)
     if (this.host.isActive() && (download?.stillCurrent() ?? true)) {
       await this.host.local({ type: 'save', target, image, root })
+      this.host.saved?.(target.cardId)
     }
   }
 

@@ -83,6 +83,7 @@ export class LibrarySync implements LibraryWork {
   private editsTimer?: ReturnType<typeof setTimeout>
   private settledAt = 0
   private imagesOfferedAt = 0
+  private imagesSoughtAt = 0
   /** Synchronisations in a row that ended with work for another one. */
   private followed = 0
   private learningTimer?: ReturnType<typeof setTimeout>
@@ -263,6 +264,7 @@ export class LibrarySync implements LibraryWork {
         if (!isUndeliverable(error)) throw error
       }
     }
+    if (fetched) void this.host.thumbnails.refresh()
     return fetched
   }
 
@@ -438,6 +440,7 @@ export class LibrarySync implements LibraryWork {
       this.settledAt = Date.now()
       state.problem = undefined
       void this.offerImages()
+      void this.findLostImages()
       // Settling what two devices did can take several rounds: what is sent next has waited for the last one.
       const { status } = state
       this.followed = status.rebased && sendable(status) > 0 ? this.followed + 1 : 0
@@ -456,6 +459,12 @@ export class LibrarySync implements LibraryWork {
     if (!this.state.manual && Date.now() - this.imagesOfferedAt < offerImagesEveryMs) return
     this.imagesOfferedAt = Date.now()
     await this.exchange.offerImages().catch(() => undefined)
+  }
+
+  private async findLostImages() {
+    if (Date.now() - this.imagesSoughtAt < outdatedAfterMs.returned) return
+    this.imagesSoughtAt = Date.now()
+    if (await this.downloads.findLostImages().catch(() => false)) this.run()
   }
 
   private readonly local: Send = this.traced(

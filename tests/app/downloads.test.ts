@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { newId } from '../server/account/ids.mjs'
@@ -21,8 +21,8 @@ afterEach(async () => {
   server.close()
 })
 
-function picture(bytes = 20_000) {
-  const content = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), randomBytes(bytes)])
+const noise = () => Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), randomBytes(20_000)])
+function picture(content = noise()) {
   const bytesHash = createHash('sha256').update(content).digest('hex')
   const about = { handle: 'a', assetId: newId(), mimeType: 'image/png' }
   return { ...about, bytesHash, byteCount: content.length, base64: content.toString('base64') }
@@ -63,6 +63,13 @@ const synchronise = () =>
     const button = document.querySelector<HTMLButtonElement>('.desktop-library-sync .btn:enabled')
     button?.click()
     return button !== null
+  })
+/** As after two minutes in another window. */
+const comeBack = () =>
+  app.eval(() => {
+    const now = Date.now
+    Date.now = () => now() + 120_000
+    window.dispatchEvent(new Event('focus'))
   })
 const disconnect = async () => {
   server.faults.push({ match: '*', times: 0, drop: 'before' })
@@ -133,13 +140,39 @@ test('an image that the server lost keeps nothing else from the device, and come
   server.do.set!({ renderThumbnails: true }) // else nothing is drawn here
   const lost = { match: 'GET /sync/assets/*/bytes*', times: 0, answer: { status: 404 } }
   server.faults.push(lost)
-  await offerDeck()
+  pictured = picture(readFileSync('config/icons/sorvela-192.png'))
+  const mars = card(1, 'Марс')
+  const image = {
+    ...text(''),
+    id: 'image',
+    type: 'image',
+    assetId: 'a',
+    fit: 'contain',
+    style: { radius: 0, opacity: 1 },
+  }
+  const pictures = { ...mars.document, nodes: [image] }
+  await server.do.catalogDeck!({
+    ...{ id: deckId, title: 'Планеты' },
+    cards: [{ ...mars, document: pictures, assetRefs: [pictured] }, card(2, 'Венера')],
+  })
   await signIn()
   await isHere()
   await app.find('text=Сервер не отдал часть изображений')
+  await app.click('text=Планеты')
+  const small = '[aria-label="Миниатюра карточки «Марс»"] img'
+  await app.find(small)
+  const shown = () => app.eval((small) => document.querySelector<HTMLImageElement>(small)?.src, small)
+  const without = await shown()
+
   server.faults.length = 0
-  await synchronise()
+  await comeBack()
   await expect.poll(hasPicture, { timeout: 30_000 }).toBe(true)
+  await app.until(
+    (small, without) => ![undefined, without].includes(document.querySelector<HTMLImageElement>(small)?.src),
+    small,
+    without,
+  )
+  await app.click('text=Библиотека')
   await app.find('text=Библиотека синхронизирована')
 })
 

@@ -179,7 +179,7 @@ TEST(Downloads, ReadTheirRequests) {
         {"{'type':'stage','id':'x','after':'0','page':null}", "invalid type: string \"0\""},
         {"{'type':'set_offline','id':'x','keep':1}", "invalid type: integer `1`"},
         {"{'type':'List'}", "unknown variant `List`, expected one of `list`, `sync_boundary`, "},
-        {"{'type':22}", "invalid value: integer `22`, expected variant index 0 <= i < 22"},
+        {"{'type':23}", "invalid value: integer `23`, expected variant index 0 <= i < 23"},
         {"'list'", "invalid type: string \"list\", expected internally tagged enum Command"},
         {"['stage','x',0]", "invalid length 2, expected struct variant Command::Stage with 3 elements"},
         {"['list',1]", "invalid length 1, expected 0 elements in sequence"},
@@ -470,6 +470,7 @@ TEST(Downloads, DoWithoutAnImageThatTheServerLost) {
     device.ask(device.verify(all));
     EXPECT_EQ(device.shown(), "Карточка");
     EXPECT_EQ(undeliverable(), Json(1));
+    EXPECT_EQ((*device.ask({{"type", "lost_images"}}).items())[0]["deck"], Json(deck_id));
     must(library::Library::open(device.connection(), device.directory));
     EXPECT_EQ(device.state(), "ready");
 

@@ -52,6 +52,7 @@ decode::Result<Command> Command::decode(const Json& value) {
         variant<Command>("learning", record("struct variant Command::Learning", field("id", &Learning::id))),
         variant<Command>("default_route",
                          record("struct variant Command::DefaultRoute", field("id", &DefaultRoute::id))),
+        variant<Command, LostImages>("lost_images"),
     };
     return decode::tagged(value, commands, decode::TagIndex::Accepted,
                           {"internally tagged enum Command", "variant identifier"});

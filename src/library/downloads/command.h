@@ -43,6 +43,7 @@ struct SetOffline {
     bool keep = false;
 };
 struct RetryDownloads {};
+struct LostImages {};
 struct Queue {
     std::string id;
     std::string title;
@@ -92,8 +93,9 @@ struct DefaultRoute {
 
 struct Command {
     std::variant<List, SyncBoundary, KnownLibraryIds, DenyLibrary, ReplaceLibrary, ReplaceProgramLibrary, DenyPrograms,
-                 ProgramMaterials, ProgramCard, Programs, SetOffline, RetryDownloads, Queue, Stage, MissingAssets,
-                 CompleteCachedThumbnails, WriteAsset, Activate, RecordVerification, Transition, Learning, DefaultRoute>
+                 ProgramMaterials, ProgramCard, Programs, SetOffline, RetryDownloads, LostImages, Queue, Stage,
+                 MissingAssets, CompleteCachedThumbnails, WriteAsset, Activate, RecordVerification, Transition,
+                 Learning, DefaultRoute>
         request;
 
     static decode::Result<Command> decode(const Json& value);
