@@ -35,7 +35,7 @@ export class Editing {
       [3, selections.length, () => this.members(library, chance.pick(selections).id)],
       [3, own.length, () => this.route(library, chance.pick(own).id)],
       [4, library.routes.length, () => this.route(library, undefined, chance.pick(library.routes))],
-      [1, true, () => this.device.undisturbed(() => this.ownCardInImportedDeck())],
+      [1, true, () => this.device.undisturbed(() => this.importAndChange())],
       [2, cards.length, () => this.remove('card', chance.pick(cards).id)],
       [1, routes.length, () => this.remove('route', chance.pick(routes).id)],
       [1, decks.length > 2, () => this.remove('deck', chance.pick(decks).id)],
@@ -58,7 +58,7 @@ export class Editing {
   }
 
   /** Imports the same deck from a file, as every device does it: with ids of its own. */
-  async importedDeck() {
+  async importedDeck(title?: string) {
     const deck = this.chance.id()
     const lineId = '01ARZ3NDEKTSV4RRFFQ69G5FAV'
     const about = { deckKind: 'deck', lineId, title: 'Из файла', archiveImport: { versionLabel: '1' } }
@@ -68,7 +68,7 @@ export class Editing {
     const node = { id: 'n', type: 'text', content: { format: 'html', html: '<p>Клетка</p>' } }
     for (const key of ['first', 'second']) {
       const bundle = {
-        ...{ deckId: deck, title: key, meta: { tags: [] }, assets: [] },
+        ...{ deckId: deck, title: title ?? key, meta: { tags: [] }, assets: [] },
         document: { schemaVersion: 2, card: { orientation: 'portrait' }, nodes: [node] },
         recallItems: [{ ...own(), prompt: key, answer: 'Да', context }],
         quizzes: [{ ...own(), prompt: key, position: 0, context, items: [{ ...own(), text: 'Да', isCorrect: true }] }],
@@ -79,10 +79,8 @@ export class Editing {
     return deck
   }
 
-  /** Without it the account needs no second deck from the same file, and the device keeps that one to itself. */
-  private async ownCardInImportedDeck() {
-    return this.newCard(await this.importedDeck(), [])
-  }
+  /** What stays as in the file needs no second deck in the account, and the device keeps it to itself. */
+  private importAndChange = async () => `import ${await this.importedDeck(this.title('Карточка'))}`
 
   /** A deck with one card that has an image; its id. */
   async illustratedDeck() {

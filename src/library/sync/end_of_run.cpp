@@ -109,15 +109,16 @@ Result<bool> send_again(sql::Transaction& transaction, std::int64_t scope, const
 }
 
 // The account already had the deck from the same file, but the user has written in this one. Nothing of that could ever
-// leave the device, so it becomes a deck of its own.
+// leave the device, so it becomes a deck of its own. Likewise when it was emptied or deleted: that would wait for ever.
 Result<bool> part_from_installed(sql::Transaction& transaction, std::int64_t scope, const Json& item, const Row& row) {
     if (item["reason"].text() != "deck_archive_already_installed") return false;
     TRY_LET(const auto written,
             transaction->first_integer(
-                "SELECT 1 FROM local_outbox o JOIN local_cards c ON c.scope=o.scope AND c.deck_id=o.entity_id"
+                "SELECT 1 FROM local_outbox o LEFT JOIN local_cards c ON c.scope=o.scope AND c.deck_id=o.entity_id"
                 " LEFT JOIN local_archive_learning_maps m ON m.scope=o.scope AND m.deck_id=o.entity_id"
                 " WHERE o.sequence=? AND o.last_sync_problem='archive_snapshot_checked'"
-                " AND json_extract(m.bindings,'$.linkCardRevisions.\"'||c.id||'\"[0]') IS NOT c.local_revision LIMIT 1",
+                " AND (c.id IS NULL"
+                " OR json_extract(m.bindings,'$.linkCardRevisions.\"'||c.id||'\"[0]') IS NOT c.local_revision) LIMIT 1",
                 row.sequence));
     if (!written) return false;
     TRY_LET(auto work, unsettled_work(transaction.connection(), scope, "deck", item["id"].text()));
