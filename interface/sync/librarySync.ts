@@ -78,6 +78,7 @@ export class LibrarySync implements LibraryWork {
   private reachable = false
   private waitsForConnection = false
   private newestDetails = 0
+  private readonly choosing = new Set<string>()
   private inventoryOutdated = false
   private readingInventory = false
   private editsTimer?: ReturnType<typeof setTimeout>
@@ -330,6 +331,9 @@ export class LibrarySync implements LibraryWork {
 
   /** Settles what two devices changed differently; the rest of both versions stays. */
   async choose(version: DisputedVersion, choice: 'local' | 'server') {
+    // It is listed until the details were read again, and a double click would find it settled.
+    if (this.choosing.has(version.operationId)) return
+    this.choosing.add(version.operationId)
     try {
       await this.local({
         ...{ type: 'resolve', operation: version.operationId, choice, copy_id: null },
@@ -340,6 +344,7 @@ export class LibrarySync implements LibraryWork {
       useUiStore().showToast(errorText(error), 'error')
     }
     await this.loadDetails()
+    this.choosing.delete(version.operationId)
     this.run()
   }
 

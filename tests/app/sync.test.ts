@@ -244,8 +244,9 @@ test('of a deck that two devices renamed, the learner chooses the name and keeps
   await synchronise(home, 'Есть конфликты синхронизации')
   await home.click('text=Подробнее о синхронизации')
   await home.find('text=Название: здесь «Столицы», на сервере «Столицы мира»')
-  await home.click('text=Сохранить мою версию')
+  await home.mouse('text=Сохранить мою версию', { clicks: 2 })
   await home.find('text=Нет проблем синхронизации')
+  expect(await home.text('.global-toast')).toBe('')
   const kept = { title: 'Столицы', description: 'Из поезда', folderId }
   const sent = () => server.do.state!(account).entities.find(({ id }: { id: string }) => id === deckId).data
   await expect.poll(sent).toMatchObject(kept)
