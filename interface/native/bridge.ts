@@ -103,7 +103,7 @@ const longestWaitMs = 60
 
 /**
  * Waits for what the first screen shows, which the window asked for before it loaded the interface: then it is drawn once,
- * complete. A large library isn't waited for: its frame comes first.
+ * complete. If that takes long, its frame comes first.
  */
 export async function readFirstScreen(prepare: (status: SessionStatus) => Promise<unknown>) {
   askedAhead = window.sorvelaAskedAhead ?? askedAhead
