@@ -241,6 +241,16 @@ it('tells of what had come when the connection is lost', async () => {
   expect(changes).toBe(1)
 })
 
+it('tells of an answer that was stored although the next edit could not be prepared', async () => {
+  let applied = 0
+  const { exchange } = between(
+    { prepare: operation('1'), push: { operationId: '1', status: 'applied' }, ack: failure('local_no_space') },
+    { onApplied: () => (applied += 1) },
+  )
+  expect(await exchange.run()).toMatchObject({ phase: 'error' })
+  expect(applied).toBe(1)
+})
+
 it('sends waiting edits one after another, whoever asks', async () => {
   let sent = 0
   const { exchange, types } = between({

@@ -283,8 +283,11 @@ export class SyncExchange {
       this.onProgress(++this.answered, Math.max(this.waiting, this.answered))
       // The library offers a blocked operation again: once a pass is enough.
       if (receipt.status === 'blocked') skipped.push(operation.operationId)
-      operation = await this.local<Operation | null>({ type: 'ack', receipt, next })
-      this.noteChange()
+      try {
+        operation = await this.local<Operation | null>({ type: 'ack', receipt, next })
+      } finally {
+        this.noteChange() // the receipt is stored even when nothing can be prepared
+      }
     }
     this.onProgress(0)
   }
