@@ -110,9 +110,17 @@ describe('saving', () => {
   })
 
   it('refuses an invalid card without asking the library', async () => {
-    const { history, saver } = editor(testCard(Array.from({ length: 81 }, (_, index) => textBlock(`n${index}`))))
-    expect(await history.saveNow()).toBeNull()
-    expect([history.saveError, saver.mock.calls.length]).toEqual(['Документ не прошел валидацию', 0])
+    const tooMany = testCard(Array.from({ length: 81 }, (_, index) => textBlock(`n${index}`)))
+    const tooLong = testCard([textBlock('я'.repeat(140_000))])
+    for (const [card, limit] of [
+      [tooMany, '80 блоков'],
+      [tooLong, '130 тысяч букв'],
+    ] as const) {
+      const { history, saver } = editor(card)
+      expect(await history.saveNow()).toBeNull()
+      expect([history.saveError, saver.mock.calls.length]).toEqual(['Документ не прошел валидацию', 0])
+      expect(history.saveAdvice).toContain(limit)
+    }
   })
 
   it('keeps the card dirty and shows the message of a failure', async () => {

@@ -2,7 +2,7 @@ import { adoptQuestionIds } from '@/document/bundle'
 import { prepareDocumentForSave } from '@/document/normalize'
 import { refreshCardLinks } from '@/document/references'
 import type { CardBundle, CardDocument, CardNode, QuestionContext } from '@/document/types'
-import { documentByteSize, documentProblems, maxDocumentBytes, maxNodes } from '@/document/validation'
+import { documentByteSize, documentProblems, fitsByteLimit, maxDocumentBytes, maxNodes } from '@/document/validation'
 import { errorCode, errorText } from '@/shared/errors'
 import { clone, editBundle, reuseParts } from './bundleEdit'
 
@@ -32,6 +32,8 @@ export class EditorHistory {
   isSaving = false
   lastSavedAt = ''
   saveError = ''
+  /** What the author can do about it. */
+  saveAdvice = ''
   /** The save failed because the card was saved or deleted elsewhere since it was opened. */
   outdated = false
   /** Counts content changes, for whoever keeps a copy of unsaved work elsewhere. */
@@ -166,9 +168,10 @@ export class EditorHistory {
     const copy = { ...sent, document, links: refreshCardLinks(document) }
     if (documentProblems(document).length > 0) {
       this.saveError = 'Документ не прошел валидацию'
+      this.saveAdvice = adviceFor(document)
       return null
     }
-    this.saveError = ''
+    this.saveError = this.saveAdvice = ''
     this.outdated = false
     this.isSaving = true
     try {
@@ -213,7 +216,7 @@ export class EditorHistory {
     this.bundle = reuseParts(this.bundle, withShownImages(newer, this.bundle))
     this.undoStack = this.redoStack = []
     if (this.transaction) this.transaction = this.bundle
-    this.lastSavedAt = this.saveError = ''
+    this.lastSavedAt = this.saveError = this.saveAdvice = ''
     this.outdated = false
   }
 
@@ -221,6 +224,15 @@ export class EditorHistory {
     this.bundle = bundle
     this.markDirty()
   }
+}
+
+/** A limit that the card exceeds; other problems are no fault of its author. */
+function adviceFor(document: CardDocument): string {
+  if (document.nodes.length > maxNodes) {
+    return `В карточке больше ${maxNodes} блоков. Удалите лишние или перенесите их в другую карточку.`
+  }
+  if (fitsByteLimit(document)) return ''
+  return 'Карточка слишком большая: в неё помещается 256 КБ, это около 130 тысяч букв. Перенесите часть текста в другую карточку. Пока всё написанное остаётся здесь.'
 }
 
 export function exceedsLimits(before: CardBundle, after: CardBundle): boolean {
