@@ -76,41 +76,53 @@ test('what was done offline waits while the access to the program is suspended',
   }
 })
 
-test("a rating of a program's question counts once when the server forgot that it had it", async () => {
-  const email = 'rated@example.org'
-  server.do.user!(email, 'secret')
-  server.do.program!('memory', undefined, email)
-  const folder = mkdtempSync(join(tmpdir(), 'sorvela-rated-'))
-  const device = await LocalDevice.create('А', executable, folder, server, email)
-  const learner = new Learner(new Chance(1), device)
-  const settle = async () => {
-    for (let time = 0; time < 4; time++) expect(await device.synchronise(true)).toMatchObject({ phase: 'settled' })
-  }
-  const rated: string[] = []
-  const answered = ({ kind, operationId }: any, { status }: any) => {
-    if (kind === 'review_event' && status === 'applied') rated.push(operationId)
-  }
-  try {
-    await settle()
-    const [[route, deck]] = await device.rows(`SELECT json_array(id,deck_id) FROM local_program_deck_learning_records
+test.for([false, true])(
+  "a program's rating counts once when the server forgot it, download fails: %s",
+  async (fails) => {
+    const email = `rated-${fails}@example.org`
+    server.do.user!(email, 'secret')
+    server.do.program!('memory', undefined, email)
+    const folder = mkdtempSync(join(tmpdir(), 'sorvela-rated-'))
+    const device = await LocalDevice.create('А', executable, folder, server, email)
+    const learner = new Learner(new Chance(1), device)
+    const settle = async () => {
+      for (let time = 0; time < 4; time++) expect(await device.synchronise(true)).toMatchObject({ phase: 'settled' })
+    }
+    const rated: string[] = []
+    const answered = ({ kind, operationId }: any, { status }: any) => {
+      if (kind === 'review_event' && status === 'applied') rated.push(operationId)
+    }
+    try {
+      await settle()
+      const [[route, deck]] = await device.rows(`SELECT json_array(id,deck_id) FROM local_program_deck_learning_records
       WHERE kind='assessment_definition' ORDER BY id`)
-    await learner.studyAll(route)
-    await device.learning({ type: 'study_leave' })
-    await settle()
-    await learner.reviews(deck, 1)
-    device.witness = { stored: () => {}, answered }
-    device.trouble = losingAnswers
-    expect(await device.synchronise(true)).toMatchObject({ phase: 'error' })
-    device.trouble = undefined
-    server.do.newGeneration!()
-    await settle()
-    expect(rated).toHaveLength(1)
-    expect(await device.sync({ type: 'state' })).toMatchObject({ pending: 0, conflicts: 0 })
-  } finally {
-    device.kill()
-    rmSync(folder, { recursive: true })
-  }
-})
+      await learner.studyAll(route)
+      await device.learning({ type: 'study_leave' })
+      await settle()
+      await learner.reviews(deck, 1)
+      device.witness = { stored: () => {}, answered }
+      device.trouble = losingAnswers
+      expect(await device.synchronise(true)).toMatchObject({ phase: 'error' })
+      device.trouble = undefined
+      server.do.newGeneration!()
+      if (fails) {
+        const beforeRequest = async (_: unknown, type: string) => {
+          if (type === 'program_snapshot') throw { code: 'local_no_space' }
+        }
+        device.trouble = { ...losingAnswers, beforeRequest, afterRequest: async () => {} }
+        await settle()
+        device.trouble = undefined
+        await device.command({ type: 'downloads', request: { type: 'retry_downloads' } })
+      }
+      await settle()
+      expect(rated).toHaveLength(1)
+      expect(await device.sync({ type: 'state' })).toMatchObject({ pending: 0, conflicts: 0 })
+    } finally {
+      device.kill()
+      rmSync(folder, { recursive: true })
+    }
+  },
+)
 
 test('notes that two devices changed are merged, or settled by choice', async () => {
   const email = 'notes@example.org'

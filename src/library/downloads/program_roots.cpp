@@ -81,7 +81,7 @@ Result<void> refresh_programs_for_deck(sql::Transaction& transaction, std::int64
 Result<void> refresh_program(sql::Transaction& transaction, std::int64_t scope, const std::string& id) {
     TRY_LET(const std::int64_t queued,
             transaction->run("UPDATE local_deck_downloads SET state='queued' WHERE scope=? AND deck_id=?"
-                             " AND root_kind='program' AND state IN ('ready','checking','queued')",
+                             " AND root_kind='program' AND state NOT IN ('stale','blocked','deleted')",
                              scope, id));
     if (queued == 0) return {};
     return reset_stage(transaction, scope, id);

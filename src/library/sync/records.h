@@ -51,11 +51,13 @@
     " AND EXISTS(SELECT 1 FROM local_library_catalog c WHERE c.scope=o.scope"                                          \
     " AND c.deck_id=json_extract(o.payload,'$.deckId') AND json_extract(c.metadata,'$.type') IN ('workspace','market')))"
 
-// The same of a rating in a program, whose learning comes with the program itself: it is being downloaded anew.
+// The same of a rating in a program, whose learning comes with the program itself: it is being downloaded anew, or will
+// be once there is room for it.
 #define AWAITS_PROGRAM_LEARNING                                                                                        \
     "(+o.entity_kind='review_event' AND o.last_sync_problem='snapshot_outcome_unknown'"                                \
     " AND EXISTS(SELECT 1 FROM local_deck_downloads d WHERE d.scope=o.scope AND d.root_kind='program'"                 \
-    " AND d.state IN ('queued','stale') AND d.deck_id=json_extract(o.payload,'$.programParticipationId')))"
+    " AND d.state NOT IN ('ready','checking','blocked','deleted')"                                                     \
+    " AND d.deck_id=json_extract(o.payload,'$.programParticipationId')))"
 
 #define AWAITS_LEARNING "(" AWAITS_DECK_LEARNING " OR " AWAITS_PROGRAM_LEARNING ")"
 
