@@ -370,7 +370,7 @@ export class LibrarySync implements LibraryWork {
     return !this.working && Date.now() - this.settledAt > outdatedAfterMs[since]
   }
 
-  /** Only sends: reading the learning of all decks anew would cost far more than a few answers are worth. */
+  /** Only sends: reading the whole learning of a deck anew would cost far more than a few answers are worth. */
   private async sendLearning() {
     this.learningTimer = undefined
     if (!this.gate.isOpen) return
