@@ -26,6 +26,8 @@ interface OpenCardHost {
   gateway: () => EditorGateway
   /** What the card is written in. */
   editor: () => Readonly<{
+    /** Something is written in a dialog that isn't part of the card yet. */
+    isWriting?(): boolean
     /** The card as it stands. */
     snapshot(): Unsaved | undefined
     /** The unsaved card with everything half done, when its editor goes away. */
@@ -59,8 +61,10 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
     return current.gateway.retainDraft(work.bundle, current.persistence.localRevision, current.creating, work.question)
   }
 
+  const unsaved = () => dirty.value || !!editor()?.isWriting?.()
+
   const drafts = new DraftKeeper((): Promise<unknown> | undefined => {
-    if (dirty.value) return keepDraft(editor()?.snapshot())
+    if (unsaved()) return keepDraft(editor()?.snapshot())
     // A question begun and given up leaves the card as it was: its draft must not come back.
     const current = kept ? opened.value : null
     kept = false
@@ -81,7 +85,7 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
   /** The work of an editor that goes away unasked stays on the device. */
   async function leaveDraft() {
     const gateway = opened.value?.gateway
-    const last = keepDraft(dirty.value ? editor()?.captureDraft() : undefined)
+    const last = keepDraft(unsaved() ? editor()?.captureDraft() : undefined)
     void drafts.stop()
     try {
       await last

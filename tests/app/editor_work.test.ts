@@ -81,6 +81,27 @@ test('a question being written outlives a crash and the closing of the editor', 
   expect((await stored()).recallItems).toMatchObject([{ prompt: 'Что хранит ДНК?', answer: 'Ядро' }])
 })
 
+test('a description being written outlives a crash, and is gone once it is given up', async () => {
+  await open(cardId)
+  await tool('Настройки карточки')
+  await app.eval(() => document.querySelector<HTMLElement>('[role=dialog] textarea')!.focus())
+  await app.keys('Где хранится ДНК')
+  const drafts = () => app.sql("SELECT count(*) FROM profile_work WHERE document LIKE '%Где хранится ДНК%'")
+  await expect.poll(drafts, { timeout: 8000 }).toEqual(['1'])
+  await app.click('text=Отмена')
+  await expect.poll(drafts, { timeout: 8000 }).toEqual(['0'])
+
+  await tool('Настройки карточки')
+  await app.eval(() => document.querySelector<HTMLElement>('[role=dialog] textarea')!.focus())
+  await app.keys('Где хранится ДНК')
+  await expect.poll(drafts, { timeout: 8000 }).toEqual(['1'])
+  await app.restart()
+  await open(cardId)
+  await app.click('text=Сохранить')
+  await app.find('#closed')
+  expect(await stored()).toMatchObject({ description: 'Где хранится ДНК' })
+})
+
 test('work on a card that was saved or deleted elsewhere meanwhile can still be saved', async () => {
   await open(cardId)
   const elsewhere = (action: 'commitCard' | 'deleteCard') =>
