@@ -25,7 +25,7 @@ const page = { snapshotToken: 't', cursor: 's', offset: 3, hasMore: false, manif
 const current = { decision: 'current', cursor: 'c' }
 
 /** A library and a server where everything goes well, apart from the given answers. */
-function start(answers: Answers) {
+function start(answers: Answers, onChange: (reads?: boolean) => void = () => {}) {
   const known: Answers = {
     ...{ program_library: { data: [], denied: [], nextCursor: null, offset: 0 }, replace_program_library: false },
     ...{ sync_boundary: { cursor: 'g', revision: 5 }, download_verify: current, program_verify: current },
@@ -41,7 +41,7 @@ function start(answers: Answers) {
   return new DownloadRunner({
     ...{ local: send, remote: send, isActive: () => true, isOnline: () => online, now: () => now },
     thumbnails: new DownloadThumbnails(thumbnails, send, send, () => true),
-    onChange: () => {},
+    onChange,
   })
 }
 const asked = (type: string) => log.filter((request) => request.type === type)
@@ -79,6 +79,15 @@ it('brings decks anew once the server has found an image of theirs', async () =>
   expect(asked('retry_downloads')).toEqual([])
   expect(await start({ ...answers, lost_images: [image('a'), image('b')] }).findLostImages()).toBe(true)
   expect(asked('retry_downloads')).toHaveLength(1)
+})
+
+it('tells of decks that come in one after another some at a time, and of the last ones at the end', async () => {
+  const decks = Array.from({ length: 10 }, (_, place) => root(String(place)))
+  const told: number[] = []
+  const activate = () => void (now += 1000)
+  const tell = (reads?: boolean) => reads && told.push(asked('record_verification').length)
+  await start({ list: list(...decks), activate }, tell).run()
+  expect(told).toEqual([1, 4, 8, 10])
 })
 
 it('does without an image that the server lost', async () => {

@@ -9,6 +9,7 @@ import { noChecksum, RootDownload, verify, type Root, type RootHost } from './ro
 const readyRootsInARun = 12
 const restMs = 30_000
 const longRestMs = 60_000
+const tellEveryMs = 3000
 
 /** Nothing is wrong with the material: it is tried again soon. */
 const passingFailures = new Set(['unavailable', 'network', 'timeout', 'http_429', 'http_408', 'local_conflict'])
@@ -49,6 +50,9 @@ export class DownloadRunner implements Downloads, Catalog {
   private readonly choices = new Map<string, number>()
   /** Materials that are left alone until a time. */
   private readonly retryAt = new Map<string, number>()
+  /** The library shows something new that the screens weren't told of. */
+  private untold = false
+  private toldAt = 0
   private readonly now: () => number
 
   constructor(private readonly host: DownloadsHost) {
@@ -145,9 +149,30 @@ export class DownloadRunner implements Downloads, Catalog {
     this.retryAt.set(id, this.now() + ms)
   }
 
+  /** Told of news, the screens read the whole library, and many decks may come in within a minute. */
+  private readonly rootChanged = (reads = false) => {
+    this.untold ||= reads
+    if (this.untold && this.now() - this.toldAt > tellEveryMs) this.tell()
+    else this.host.onChange()
+  }
+  private tell() {
+    this.untold = false
+    this.toldAt = this.now()
+    this.host.onChange(true)
+  }
+
   private async drain() {
+    try {
+      await this.settleRoots()
+    } finally {
+      if (this.untold && this.host.isActive()) this.tell()
+    }
+  }
+
+  private async settleRoots() {
     if (!this.isOpen) return
     await this.refreshPrograms()
+    const host = { ...this.host, onChange: this.rootChanged }
     let firstFailure: unknown
     const roots = await this.work()
     while (roots.length) {
@@ -159,7 +184,7 @@ export class DownloadRunner implements Downloads, Catalog {
       const choice = this.choice(root.id)
       const stillCurrent = () => this.isOpen && this.choice(root.id) === choice
       try {
-        const settled = await new RootDownload(this.host, root, stillCurrent).run()
+        const settled = await new RootDownload(host, root, stillCurrent).run()
         if (!settled) this.rest(root.id)
       } catch (error) {
         if (stillCurrent()) {
@@ -167,7 +192,7 @@ export class DownloadRunner implements Downloads, Catalog {
           if (passing) firstFailure ??= error
         }
       }
-      if (this.host.isActive()) this.host.onChange()
+      if (this.host.isActive()) this.rootChanged()
     }
     if (firstFailure) throw firstFailure
   }
@@ -203,7 +228,7 @@ export class DownloadRunner implements Downloads, Catalog {
       state = verdict?.decision === 'deleted' ? 'deleted' : verdict?.decision === 'changed' ? 'queued' : 'blocked'
     }
     await this.host.local({ type: 'transition', id: root.id, state }).catch(() => this.rest(root.id))
-    this.host.onChange(true)
+    this.rootChanged(true)
     return false
   }
 
