@@ -121,8 +121,9 @@ test('one device ends the session of another, which says so and keeps its librar
   expect(sessions.find(({ id }) => id === profile.device_id)?.end).toBe('revoked')
 
   // The last words are younger than any draft when the session ends.
-  await app.eval(() => window.dispatchEvent(new Event('online')))
   await typeUntilClosed('.workspace-title')
+  await app.until(() => 'typed' in window)
+  await app.eval(() => window.dispatchEvent(new Event('online')))
   await app.find('.app-shell__notice')
   await shows('черновик откроется вместе с ней')
   await lacks('Испанский')

@@ -224,9 +224,10 @@ test('an answer can still be applied after another one, a save and a restart', a
     await app.until(() => {
       document.dispatchEvent(new Event('visibilitychange'))
       const buttons = [...document.querySelectorAll<HTMLButtonElement>('.ai-actions__apply')]
-      const next = buttons.findLast((button) => !button.disabled)
-      next?.click()
-      return next !== undefined
+      const next = buttons.findLast((button) => button.textContent!.includes('Применить'))
+      if (!next || next.disabled) return false
+      next.click()
+      return true
     })
     await expect.poll(shownCard).toContain(expected)
   }
