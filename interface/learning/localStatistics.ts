@@ -342,8 +342,7 @@ function countReviews({ learning, review }: StatisticsSource, filter: Statistics
   const today = dateOf(review.utc)
   const cards = new Map<string, ItemFigures>()
   const total: ItemFigures = { active: 0, due: 0, overdue: 0, fresh: 0, difficult: 0 }
-  const ratings = noRatings()
-  const days = new Map<string, number>()
+  const answered = new Map<string, RatingCounts>()
 
   for (const item of review.items) {
     if (!cardIds.has(item.cardId)) continue
@@ -359,9 +358,18 @@ function countReviews({ learning, review }: StatisticsSource, filter: Statistics
     }
     for (const answer of item.answers) {
       const date = dateOf(answer.seconds)
-      days.set(date, (days.get(date) ?? 0) + 1)
-      if (within(date, filter)) ratings[answer.rating] += 1
+      let day = answered.get(date)
+      if (!day) answered.set(date, (day = noRatings()))
+      day[answer.rating] += 1
     }
+  }
+
+  const ratings = noRatings()
+  const days = new Map<string, number>()
+  for (const [date, day] of answered) {
+    days.set(date, day.again + day.hard + day.good + day.easy)
+    if (!within(date, filter)) continue
+    for (const rating of gradeNames) ratings[rating] += day[rating]
   }
   return { cards, total, ratings, days, today, dateOf }
 }
