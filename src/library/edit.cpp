@@ -14,6 +14,7 @@
 #include "library/queue.h"
 #include "library/quota.h"
 #include "library/routes.h"
+#include "library/sync/absent_places.h"
 #include "library/sync/archive_references.h"
 #include "library/sync/route_edits.h"
 #include "store/fingerprint.h"
@@ -200,8 +201,10 @@ Result<Json> edit_in(sql::Transaction& transaction, const Workspace& workspace, 
     }
     TRY_LET(const Json material_before, learning::material_input(connection, scope, edit.kind, edit.id));
 
+    TRY_LET(const Json absent, sync::with_absent_places(connection, scope, edit));
     RelatedEntities related;
     TRY_LET(EditOutcome outcome, apply_edit(transaction, workspace, edit, related, binding));
+    for (const auto& [key, value] : *absent.members()) edit.content.set(key, value);
 
     const bool protected_note = binding && (*binding)["protectedCard"] == Json(true);
     if (edit.participation && edit.action == "create") TRY(list_note(transaction, scope, edit, *deck));

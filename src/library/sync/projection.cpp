@@ -141,8 +141,8 @@ struct Projection {
     }
 };
 
-// Cards may arrive after the selections that list them. A selection just changed here waits for its own new record: the
-// one at hand still lists what was taken out.
+}  // namespace
+
 // CROSS JOIN keeps the order: the database would rather go through all cards for each selection.
 Result<void> complete_selections(sql::Transaction& transaction, std::int64_t scope) {
     TRY(transaction->run(
@@ -157,8 +157,6 @@ Result<void> complete_selections(sql::Transaction& transaction, std::int64_t sco
         scope));
     return {};
 }
-
-}  // namespace
 
 Result<void> apply_projection(sql::Transaction& transaction, std::int64_t scope,
                               const std::optional<std::string>& cursor, const std::vector<Json>& changes,

@@ -26,6 +26,10 @@ enum class Source {
                                             const std::optional<std::string>& cursor, const std::vector<Json>& changes,
                                             Source source);
 
+// Cards may arrive, or come back with their deck, after the selections that list them. A selection just changed here
+// waits for its own new record: the one at hand still lists what was taken out.
+[[nodiscard]] Result<void> complete_selections(sql::Transaction& transaction, std::int64_t scope);
+
 // Downloads that hold the entity are to be checked against the server again.
 [[nodiscard]] Result<void> invalidate_downloads(sql::Transaction& transaction, std::int64_t scope,
                                                 std::string_view kind, std::string_view id, std::string_view deck);

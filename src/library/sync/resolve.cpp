@@ -8,6 +8,7 @@
 #include "library/quota.h"
 #include "library/sync/conflicts.h"
 #include "library/sync/entity_merge.h"
+#include "library/sync/projection.h"
 #include "library/sync/records.h"
 #include "library/sync/resolution_rows.h"
 #include "library/sync/server_versions.h"
@@ -113,6 +114,7 @@ Result<void> keep_server(sql::Transaction& transaction, std::int64_t scope, cons
         TRY_LET(const bool written, write_version(transaction, scope, item["server"], returned));
         TRY(set_materialized(transaction, scope, kind, id, written));
         TRY(restore_contents(transaction, scope, std::move(returned)));
+        if (kind == "deck" && !here) TRY(complete_selections(transaction, scope));
         if (card && written && !here) TRY(restore_mentions(transaction, scope, id));
         if (card) TRY(discard_card_draft(transaction, scope, id));
     }

@@ -309,6 +309,54 @@ TEST(Conflicts, BringACardBackToWhereItWas) {
     EXPECT_EQ(device.text("SELECT structure->>'$.sections[0].items[0].cardId' FROM local_routes"), card_id);
 }
 
+TEST(Conflicts, BringTheCardsOfADeckBackIntoSelections) {
+    Device device;
+    device.pull({Exchange::server_selection(id("S01"), 4, {card_id, other_card})});
+    ASSERT_TRUE(device.edit(Exchange::removal("deck", deck_id)).is_null());
+    device.meet("server_revision_changed", 9);
+    device.pull({Exchange::server_deck(deck_id, 9)});
+    ASSERT_EQ(device.count("local_card_refs"), 0);
+    EXPECT_EQ(device.end_run()["automaticallyResolved"], Json(1));
+    EXPECT_EQ(device.count("local_card_refs"), 2);
+}
+
+// The server keeps a folder and a card that were deleted here, because another device changed them. What was edited
+// before they are back says nothing about where it belongs, unless the user moved it.
+TEST(Conflicts, LeaveADeckInTheFolderThatComesBack) {
+    const std::string folder = id("F01");
+    const std::string subfolder = id("F02");
+    const std::string list = id("S01");
+    Device device;
+    device.pull({Exchange::server_folder(folder, 4)});
+    ASSERT_TRUE(device.edit(Exchange::removal("folder", folder)).is_null());
+    ASSERT_TRUE(device.edit(Exchange::removal("card", card_id)).is_null());
+    const auto records = [&](std::int64_t revision) {
+        return Json::Array{Exchange::server_deck(deck_id, revision, folder),
+                           Exchange::server_folder(subfolder, revision, folder),
+                           Exchange::server_selection(list, revision, {card_id, other_card})};
+    };
+    device.pull(records(5));
+    const auto members = [&](Json::Array cards) {
+        return device.edit(
+            {{"kind", "deck"}, {"action", "membership"}, {"id", list}, {"cardIds", Json::array(std::move(cards))}});
+    };
+
+    for (int time = 0; time < 2; ++time) {  // the second edit follows the first, not the server's record
+        ASSERT_TRUE(device.edit(Exchange::deck(deck_id, "update")).is_object());
+        EXPECT_EQ(device.queued(deck_id)["folderId"], Json(folder));
+        ASSERT_TRUE(device.edit(Exchange::folder(subfolder, "update")).is_object());
+        EXPECT_EQ(device.queued(subfolder)["parentId"], Json(folder));
+        ASSERT_TRUE(members({}).is_object());
+        EXPECT_EQ(device.queued(list)["cardIds"], Json::array({card_id}));
+    }
+
+    ASSERT_TRUE(device.edit(Exchange::deck(deck_id, "update", subfolder)).is_object());
+    for (int time = 0; time < 2; ++time) {
+        ASSERT_TRUE(device.edit(Exchange::deck(deck_id, "update")).is_object());
+        EXPECT_TRUE(device.queued(deck_id)["folderId"].is_null()) << "the user took it out";
+    }
+}
+
 // The route of a test's results, when the test was given up with a card that another device deleted.
 TEST(Conflicts, SendARouteWhoseTestIsGone) {
     Device device;
