@@ -131,7 +131,7 @@ export default async (): Promise<Figure[]> => {
     // Drafts, which stand in for a plain store, open with the first look at the library.
     await app.invoke('local_library', { identity, command: { type: 'read_draft', id: draft, creating: false } })
     await app.find('.desktop-library-sync')
-    const plainFirst = await timed(app, writeDownLibrary, identity, draft)
+    // It begins by itself: whatever ran before would hide some of it.
     const first = await timed(app, synchronise)
     // Pictures that are still to be drawn would keep the application busy beside what is measured.
     await app.kill()
@@ -139,6 +139,7 @@ export default async (): Promise<Figure[]> => {
       SELECT scope,'card',id,id,local_revision,printf('%064d',0),'image/png',1,360,242 FROM local_cards`)
     await app.restart()
     await app.find('text=Подробнее о синхронизации')
+    const plainFirst = await timed(app, writeDownLibrary, identity, draft)
 
     const changed = Array.from({ length: edits }, (_, number) => ({ ...bundle(number), title: `Правка ${number}` }))
     await timed(app, change, identity, changed)
