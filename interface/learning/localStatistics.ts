@@ -342,7 +342,8 @@ function countReviews({ learning, review }: StatisticsSource, filter: Statistics
   const today = dateOf(review.utc)
   const cards = new Map<string, ItemFigures>()
   const total: ItemFigures = { active: 0, due: 0, overdue: 0, fresh: 0, difficult: 0 }
-  const answered = new Map<string, RatingCounts>()
+  const ratings = noRatings()
+  const days = new Map<string, number>()
 
   for (const item of review.items) {
     if (!cardIds.has(item.cardId)) continue
@@ -358,18 +359,9 @@ function countReviews({ learning, review }: StatisticsSource, filter: Statistics
     }
     for (const answer of item.answers) {
       const date = dateOf(answer.seconds)
-      let day = answered.get(date)
-      if (!day) answered.set(date, (day = noRatings()))
-      day[answer.rating] += 1
+      days.set(date, (days.get(date) ?? 0) + 1)
+      if (within(date, filter)) ratings[answer.rating] += 1
     }
-  }
-
-  const ratings = noRatings()
-  const days = new Map<string, number>()
-  for (const [date, day] of answered) {
-    days.set(date, day.again + day.hard + day.good + day.easy)
-    if (!within(date, filter)) continue
-    for (const rating of gradeNames) ratings[rating] += day[rating]
   }
   return { cards, total, ratings, days, today, dateOf }
 }

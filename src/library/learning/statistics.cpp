@@ -4,7 +4,6 @@
 #include "library/downloads/program_materials.h"
 #include "library/installation.h"
 #include "library/learning/internal.h"
-#include "library/read_beside.h"
 #include "library/visibility.h"
 #include "library/written_list.h"
 
@@ -140,31 +139,10 @@ Result<Json::Array> tests_on_device(sql::Connection& connection, std::int64_t sc
     return shown;
 }
 
-Result<Json> statistics_cards(sql::Connection& connection, std::int64_t scope, const std::string& decks) {
-    WrittenList written;
-    TRY(written.add_rows(
-        connection,
-        "SELECT json_object('id',id,'deckId',deck_id,'tags',json(normalized_tags),'title',title, "
-        "'deckTitle',(SELECT title FROM local_decks d WHERE d.scope=c.scope AND d.id=c.deck_id), "
-        "'createdAt',created_at,'recallCount',"
-        // Hardly a card has questions that are switched off.
-        "CASE WHEN instr(c.recall_items,'\"isActive\"') THEN (SELECT count(*) FROM json_each(c.recall_items) "
-        "WHERE coalesce(json_extract(value,'$.isActive'),1)=1) ELSE coalesce(c.recall_items_count,0) END) "
-        "FROM local_cards c WHERE scope=?1 "
-        "AND (deck_id IN (" THESE_DECKS
-        ") OR id IN ( SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id IN (" THESE_DECKS
-        ") )) AND " CARD_VISIBLE " AND NOT " CARD_DELETED,
-        scope, decks));
-    return std::move(written).json();
-}
-
 }  // namespace
 
 Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(const std::string decks, statistics_decks(connection, scope));
-    // The cards take as long to read as all else.
-    auto reading_cards = read_beside(
-        connection, [scope, decks](sql::Connection& beside) { return statistics_cards(beside, scope, decks); });
     const auto list = [&](const std::string& statement, const auto&... values) -> Result<Json> {
         WrittenList written;
         TRY(written.add_rows(connection, statement, values...));
@@ -221,7 +199,18 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(auto deck_list, list("SELECT json_object('id',id,'title',title,'folderId',folder_id,'kind',kind) "
                                  "FROM local_decks WHERE scope=?1 AND id IN (" THESE_DECKS ") ORDER BY title,id",
                                  scope, decks));
-    TRY_LET(auto cards, reading_cards());
+    TRY_LET(auto cards,
+            list("SELECT json_object('id',id,'deckId',deck_id,'tags',json(normalized_tags),'title',title, "
+                 "'deckTitle',(SELECT title FROM local_decks d WHERE d.scope=c.scope AND d.id=c.deck_id), "
+                 "'createdAt',created_at,'recallCount',"
+                 // Hardly a card has questions that are switched off.
+                 "CASE WHEN instr(c.recall_items,'\"isActive\"') THEN (SELECT count(*) FROM json_each(c.recall_items) "
+                 "WHERE coalesce(json_extract(value,'$.isActive'),1)=1) ELSE coalesce(c.recall_items_count,0) END) "
+                 "FROM local_cards c WHERE scope=?1 "
+                 "AND (deck_id IN (" THESE_DECKS
+                 ") OR id IN ( SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id IN (" THESE_DECKS
+                 ") )) AND " CARD_VISIBLE " AND NOT " CARD_DELETED,
+                 scope, decks));
     TRY_LET(auto folders, list("SELECT json_object('id',id,'title',title,'parentId',parent_id) FROM local_folders "
                                "WHERE scope=? ORDER BY title,id",
                                scope));

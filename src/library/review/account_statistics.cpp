@@ -1,10 +1,10 @@
 #include <charconv>
 #include <chrono>
+#include <future>
 #include <limits>
 #include <unordered_map>
 
 #include "base/json_parts.h"
-#include "library/read_beside.h"
 #include "library/review/internal.h"
 #include "library/written_list.h"
 
@@ -111,11 +111,19 @@ Result<AnswersByItem> known_answers(sql::Connection& connection, std::int64_t sc
     }
 }
 
+// The answers of years take as long to read as all else. While this command has the library nothing is written, so a
+// second connection reads the same.
+std::future<Result<AnswersByItem>> begin_reading_answers(sql::Connection& connection, std::int64_t scope) {
+    return std::async(std::launch::async, [file = connection.file(), scope]() -> Result<AnswersByItem> {
+        TRY_LET(auto beside, sql::Connection::open(file, SQLITE_OPEN_READONLY));
+        return known_answers(beside, scope);
+    });
+}
+
 }  // namespace
 
 Result<Json> account_statistics(sql::Connection& connection, std::int64_t scope) {
-    // The answers of years take as long to read as all else.
-    auto reading = read_beside(connection, [scope](sql::Connection& beside) { return known_answers(beside, scope); });
+    auto reading = begin_reading_answers(connection, scope);
     Records records;
     TRY_LET(const bool newer, needs_upgrade(connection, scope));
     if (!newer) {
@@ -124,7 +132,9 @@ Result<Json> account_statistics(sql::Connection& connection, std::int64_t scope)
         TRY_LET(records, reviewed_records(connection, scope, everything, {}, Purpose::Statistics));
     }
     TRY_LET(const auto answered, answered_here(connection, scope));
-    TRY_LET(const auto known, reading());
+    auto known = reading.get();
+    if (!known) known = known_answers(connection, scope);  // a full disk leaves the file to one connection
+    TRY(known);
 
     Items replayed;
     WrittenList figures;
@@ -136,8 +146,8 @@ Result<Json> account_statistics(sql::Connection& connection, std::int64_t scope)
             written_members(state, {"dueAt", "lastReviewedAt", "reps", "state", "version"});
         const auto here = answered.find(std::string(record.id));
         const bool counted = here == answered.end() || here->second <= std::atoll(std::string(version).c_str());
-        const auto found = known.find(answers_key(record.deck_id, record.id));
-        const Answers& answers = found == known.end() ? none : found->second;
+        const auto found = known->find(answers_key(record.deck_id, record.id));
+        const Answers& answers = found == known->end() ? none : found->second;
         const auto due_at = due == "null" ? std::optional<std::int64_t>(0) : utc_seconds(unquoted(due));
         if (!counted || answers.unread || !due_at) {
             replayed.push_back(record.item());

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <array>
 
-#include "library/read_beside.h"
 #include "library/review/internal.h"
 
 namespace library::review {
@@ -59,9 +58,8 @@ void write_ratings(std::string& text, const Ratings& ratings, const RatedItem& i
 }  // namespace
 
 Result<Json> ratings(sql::Connection& connection, std::int64_t scope) {
-    auto reading = read_beside(connection, [scope](sql::Connection& beside) { return read_ratings(beside, scope); });
     TRY(remember_opened_cards(connection, scope));
-    TRY_LET(const Ratings ratings, reading());
+    TRY_LET(const Ratings ratings, read_ratings(connection, scope));
     TRY_LET(auto row,
             connection.query("SELECT c.id,c.deck_id,c.recall_items FROM local_cards c "
                              "JOIN local_decks d ON d.scope=c.scope AND d.id=c.deck_id "
