@@ -42,12 +42,14 @@ export function useFloatingPanel(
     }
   }
 
-  // What grows beside the trigger moves it.
-  const surroundings = typeof ResizeObserver === 'function' ? new ResizeObserver(place) : undefined
+  // What grows beside the trigger moves it, but not what somebody is picking from with the mouse.
+  const follow = () => panel.value?.matches(':hover') || place()
+  const surroundings = typeof ResizeObserver === 'function' ? new ResizeObserver(follow) : undefined
+  const onScroll = (event: Event) => panel.value?.contains(event.target as Node) || place()
   const stop = () => {
     surroundings?.disconnect()
     window.removeEventListener('resize', place)
-    window.removeEventListener('scroll', place, true)
+    window.removeEventListener('scroll', onScroll, true)
   }
   watch(
     open,
@@ -59,7 +61,7 @@ export function useFloatingPanel(
         surroundings?.observe(around)
       }
       window.addEventListener('resize', place)
-      window.addEventListener('scroll', place, true)
+      window.addEventListener('scroll', onScroll, true)
     },
     { flush: 'post' },
   )
