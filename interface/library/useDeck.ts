@@ -15,10 +15,13 @@ export function useDeck() {
   const review = shallowRef<ReviewSummary | null>(null)
   const reviewProblem = shallowRef<{ text: string; needsDownload: boolean }>()
   /** Why reviewing is impossible for now. */
-  const reviewObstacle = computed(() => {
-    const { text = '', needsDownload } = reviewProblem.value ?? {}
+  const reviewObstacle = computed(() =>
+    reviewArrives.value ? 'Загружаем данные для повторения…' : (reviewProblem.value?.text ?? ''),
+  )
+  /** Nobody has to do anything about the obstacle. */
+  const reviewArrives = computed(() => {
     const arrives = account && (!account.connectionChecked || (account.online && work?.working))
-    return needsDownload && arrives ? 'Загружаем данные для повторения…' : text
+    return Boolean(reviewProblem.value?.needsDownload && arrives)
   })
   const error = shallowRef<unknown>()
   const structureError = ref('')
@@ -109,5 +112,5 @@ export function useDeck() {
     reviewProblem.value = undefined
   }
 
-  return { deck, study, review, reviewObstacle, error, structureError, loading, load, readReview, reset }
+  return { deck, study, review, reviewObstacle, reviewArrives, error, structureError, loading, load, readReview, reset }
 }
