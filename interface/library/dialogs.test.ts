@@ -81,13 +81,15 @@ test('a selection created after a failure is not created twice', async () => {
     .mockResolvedValue(selection({ id: 'n', title: 'Новая' }))
   await openSelections({ createDeck })
   await fill('.inline-create input', 'Новая')
-  for (const _ of [1, 2]) {
-    document.querySelector('.inline-create')!.dispatchEvent(new Event('submit'))
-    await flushPromises()
-  }
+  document.querySelector('.inline-create')!.dispatchEvent(new Event('submit'))
+  await flushPromises()
+  // It is still named, so whoever is done wants it.
+  button('Готово').click()
+  await flushPromises()
   const [first, second] = createDeck.mock.calls
   expect(second).toEqual(first)
   expect(all('.check-list li')).toHaveLength(2)
+  expect(dialog.emitted('close')).toHaveLength(1)
 })
 
 test('leaving the selection the user came from asks first', async () => {
