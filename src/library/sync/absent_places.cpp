@@ -7,6 +7,7 @@
 #include "base/json_list.h"
 #include "library/sync/entity_merge.h"
 #include "library/sync/records.h"
+#include "library/sync/route_edits.h"
 
 namespace library::sync {
 
@@ -54,18 +55,51 @@ Result<Json> with_absent_folder(sql::Connection& connection, std::int64_t scope,
     return missing.empty() ? Json::object() : Json{{key, known[key]}};
 }
 
+// Steps of a route name their card, selections list the cards themselves.
+std::string card_of(const Json& item) { return std::string(item.is_string() ? item.text() : item["cardId"].text()); }
+
+// The edited list with the missing cards of the one that it was made from, as if another device had put them in.
+Json with_missing(const Json& edited, const Json& known, const std::set<std::string>& missing) {
+    Json::Array shown = elements(known);
+    if (std::erase_if(shown, [&](const Json& item) { return missing.contains(card_of(item)); }) == 0) return edited;
+    return entity_merge::merge({{"items", Json(std::move(shown))}}, {{"items", edited}}, {{"items", known}},
+                               entity_merge::Prefer::Local)
+        .data["items"];
+}
+
 Result<Json> with_absent_cards(sql::Connection& connection, std::int64_t scope, const Edit& edit) {
-    if (!edit.content["cardIds"].is_array()) return Json::object();
+    const Json& cards = edit.content["cardIds"];
+    if (!cards.is_array()) return Json::object();
     TRY_LET(const Json known, expected(connection, scope, edit));
     if (!known["cardIds"].is_array()) return Json::object();
     TRY_LET(const auto missing, absent(connection, scope, "card", known["cardIds"]));
+    return missing.empty() ? Json::object() : Json{{"cardIds", with_missing(cards, known["cardIds"], missing)}};
+}
+
+Result<Json> with_absent_steps(sql::Connection& connection, std::int64_t scope, const Edit& edit) {
+    TRY_LET(Json known, expected(connection, scope, edit));
+    if (known.contains("structure")) known = Json(known["structure"]);  // an edit's
+    Json cards = Json::array();
+    visit_steps(known, [&](const Json::Array& steps) {
+        for (const Json& step : steps) cards.push_back(step["cardId"]);
+    });
+    TRY_LET(const auto missing, absent(connection, scope, "card", cards));
     if (missing.empty()) return Json::object();
-    // As if another device had put them in.
-    Json::Array shown = *known["cardIds"].items();
-    std::erase_if(shown, [&](const Json& card) { return missing.contains(std::string(card.text())); });
-    return entity_merge::merge({{"cardIds", Json(std::move(shown))}}, {{"cardIds", edit.content["cardIds"]}},
-                               {{"cardIds", known["cardIds"]}}, entity_merge::Prefer::Local)
-        .data;
+
+    Json structure = edit.content["structure"];
+    Json sections = structure["sections"];
+    if (!sections.items()) return Json::object();
+    for (Json& section : *sections.items()) {
+        for (const Json& before : elements(known["sections"])) {
+            if (before["id"] != section["id"]) continue;
+            section.set("items", with_missing(section["items"], before["items"], missing));
+        }
+    }
+    structure.set("sections", std::move(sections));
+    if (const Json* others = structure.find("unsectionedItems")) {
+        structure.set("unsectionedItems", with_missing(*others, known["unsectionedItems"], missing));
+    }
+    return Json{{"structure", std::move(structure)}};
 }
 
 }  // namespace
@@ -73,6 +107,7 @@ Result<Json> with_absent_cards(sql::Connection& connection, std::int64_t scope, 
 Result<Json> with_absent_places(sql::Connection& connection, std::int64_t scope, const Edit& edit) {
     if (edit.is("deck", "update") || edit.is("folder", "update")) return with_absent_folder(connection, scope, edit);
     if (edit.is("deck", "membership")) return with_absent_cards(connection, scope, edit);
+    if (edit.is("route", "update")) return with_absent_steps(connection, scope, edit);
     return Json::object();
 }
 

@@ -357,6 +357,40 @@ TEST(Conflicts, LeaveADeckInTheFolderThatComesBack) {
     }
 }
 
+TEST(Conflicts, KeepTheStepOfACardThatComesBack) {
+    const std::string route = id("R01");
+    const auto structure = [](Json::Array first, Json::Array others) {
+        const auto section = [](const char* entity, Json::Array steps) {
+            return Json{{"id", id(entity)}, {"title", "Раздел"}, {"items", Json::array(std::move(steps))}};
+        };
+        return Json{{"title", "Маршрут"},
+                    {"sections", Json::array({section("SE1", std::move(first)), section("SE2", {})})},
+                    {"unsectionedItems", Json::array(std::move(others))}};
+    };
+    const Json gone{{"id", id("TM1")}, {"cardId", card_id}};
+    const Json also_gone{{"id", id("TM2")}, {"cardId", card_id}};
+    const Json stays{{"id", id("TM3")}, {"cardId", other_card}};
+    const Json added{{"id", id("TM4")}, {"cardId", other_card}};
+    Device device;
+    device.pull({Exchange::record("route", route, deck_id, 5, structure({gone, stays}, {also_gone}))});
+    ASSERT_TRUE(device.edit(Exchange::removal("card", card_id)).is_null());
+    const auto sent = [&](const Json& edited) {
+        Json change{{"kind", "route"}, {"action", "update"}, {"id", route}, {"deckId", deck_id}};
+        change.set("structure", edited);
+        EXPECT_TRUE(device.edit(change).is_object());
+        return device.queued(route)["structure"];
+    };
+
+    for (int time = 0; time < 2; ++time) {  // the second edit follows the first, not the server's record
+        EXPECT_EQ(sent(structure({stays, added}, {})), structure({gone, stays, added}, {also_gone}));
+    }
+    Json without_section = structure({}, {stays});
+    without_section.set("sections", Json::array());
+    Json expected = without_section;
+    expected.set("unsectionedItems", Json::array({also_gone, stays}));
+    EXPECT_EQ(sent(without_section), expected) << "the user took the section out";
+}
+
 // The route of a test's results, when the test was given up with a card that another device deleted.
 TEST(Conflicts, SendARouteWhoseTestIsGone) {
     Device device;
