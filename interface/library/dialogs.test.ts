@@ -54,6 +54,24 @@ test('a new route needs a name, titled sections and a card; switched-off quizzes
   ])
 })
 
+test('the keyboard goes on where cards are moved and taken out, and in a new section', async () => {
+  const route = studyRoute({ Первая: ['a', 'b', 'c'] })
+  dialog = mount(StudyRouteEditorModal, { props: { route, cards: pick('a', 'b', 'c') }, attachTo: document.body })
+  const press = async (label: string) => {
+    const pressed = document.querySelector<HTMLElement>(`[aria-label="${label}"]`) ?? button(label)
+    pressed.focus()
+    pressed.click()
+    await flushPromises()
+    const focused = document.activeElement
+    return focused?.getAttribute('aria-label') ?? focused?.getAttribute('placeholder')
+  }
+  expect(await press('Поднять: Карточка c')).toBe('Поднять: Карточка c')
+  expect(await press('Поднять: Карточка c')).toBe('Опустить: Карточка c')
+  expect(await press('Убрать: Карточка a')).toBe('Убрать: Карточка b')
+  expect(await press('Убрать: Карточка b')).toBe('Убрать: Карточка c')
+  expect(await press('Добавить секцию')).toBe('Название секции')
+})
+
 const selection = (more = {}) => ({
   ...deckView({ id: 's', title: 'Экзамен', kind: 'selection', ...more }),
   containsCard: true,

@@ -1,3 +1,5 @@
+import { nextTick } from 'vue'
+
 const candidates = [
   'button:not(:disabled)',
   'a[href]',
@@ -32,4 +34,23 @@ export function keepTabInside(event: KeyboardEvent, root: HTMLElement) {
   if (!leaves && !entersToast) return
   event.preventDefault()
   stops.at(event.shiftKey ? position - 1 : (position + 1) % stops.length)?.focus()
+}
+
+/**
+ * Does what a button of a list is for. The row that it moves or removes takes the focus with it: the keyboard goes on with
+ * the same button, that of the next row, or what else is near.
+ */
+export async function keepFocus({ currentTarget, detail }: MouseEvent, work: () => void) {
+  const pressed = currentTarget as HTMLButtonElement
+  const list = pressed.closest<HTMLElement>('fieldset, form')!
+  const alike = () =>
+    [...list.querySelectorAll<HTMLButtonElement>('button')].filter(({ title }) => title === pressed.title)
+  const position = alike().indexOf(pressed)
+  work()
+  await nextTick()
+  const next = pressed.isConnected ? pressed : (alike()[position] ?? alike().at(-1))
+  const inRow = (what: string) => next?.parentElement?.querySelector<HTMLElement>(what)
+  const target = next?.disabled ? (inRow('button:not(:disabled)') ?? inRow('input')) : next
+  // Under a pointer nothing may move.
+  ;(target ?? focusableElements(list).at(-1))?.focus({ preventScroll: detail > 0 })
 }
