@@ -62,7 +62,10 @@ struct Runner {
         TRY(acknowledge(transaction, scope, request.receipt));
         TRY(connection.run("SAVEPOINT next"));
         Result<Json> offer = request.next ? prepare(transaction, scope, *request.next) : Json();
-        if (!offer) TRY(connection.run("ROLLBACK TO next"));
+        if (!offer) {
+            if (!connection.in_transaction()) return offer;  // the disk is full, and nothing was kept
+            TRY(connection.run("ROLLBACK TO next"));
+        }
         TRY(transaction.commit());
         return offer;
     }
