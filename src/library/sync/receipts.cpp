@@ -6,6 +6,7 @@
 
 #include "base/identifier.h"
 #include "library/sync/assets.h"
+#include "library/sync/server_versions.h"
 #include "library/workspace.h"
 #include "store/fingerprint.h"
 
@@ -176,7 +177,8 @@ Result<void> acknowledge(sql::Transaction& transaction, std::int64_t scope, cons
     }
     TRY(transaction->run("UPDATE local_outbox SET sync_receipt=?,last_sync_problem=NULL WHERE sequence=?", text,
                          sent.sequence));
-    return {};
+    // From a restored backup an operation goes a second time. The server repeats its answer, but not the record.
+    return status == "applied" ? write_awaited(transaction, scope, sent.kind, sent.entity) : Result<void>();
 }
 
 }  // namespace library::sync

@@ -207,4 +207,18 @@ Result<void> restore_mentions(sql::Transaction& transaction, std::int64_t scope,
                          {card}, returned);
 }
 
+Result<void> write_awaited(sql::Transaction& transaction, std::int64_t scope, const std::string& kind,
+                           const std::string& id) {
+    Returned returned;
+    TRY_LET(const auto record,
+            transaction->row<Json>("SELECT s.canonical_json FROM local_server_shadows s"
+                                   " WHERE s.scope=? AND s.entity_kind=? AND s.entity_id=?"
+                                   " AND json_extract(s.canonical_json,'$.materialized')=0 AND " SHADOW_CURRENT,
+                                   scope, kind, id));
+    if (!record) return {};
+    TRY_LET(const bool written, write_version(transaction, scope, *record, returned));
+    if (written) TRY(set_materialized(transaction, scope, kind, id, true));
+    return restore_contents(transaction, scope, std::move(returned));
+}
+
 }  // namespace library::sync

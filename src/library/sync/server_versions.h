@@ -32,6 +32,11 @@ struct Returned {
 // server again that name it.
 [[nodiscard]] Result<void> restore_mentions(sql::Transaction& transaction, std::int64_t scope, const std::string& card);
 
+// The entity's record came while work on it was on its way, and the server has that work now. This writes the record,
+// unless a newer one is to come.
+[[nodiscard]] Result<void> write_awaited(sql::Transaction& transaction, std::int64_t scope, const std::string& kind,
+                                         const std::string& id);
+
 // A card from a server's `data`. Its deck must be there.
 [[nodiscard]] Result<void> apply_card(sql::Transaction& transaction, std::int64_t scope, const std::string& id,
                                       const std::string& deck, const Json& data);

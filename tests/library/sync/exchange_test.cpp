@@ -127,6 +127,19 @@ TEST(Exchange, OffersTheNextEditWithTheAnswerToTheLast) {
     EXPECT_EQ(device.sync({{"type", "state"}})["pending"], Json(1));
 }
 
+// A restored backup sends again what the server has long had, and what others have changed since.
+TEST(Exchange, ShowsWhatOthersMadeOfAnEditThatIsSentAgain) {
+    for (const auto& [receipt, title] : {std::pair(4, "Чужая"), std::pair(10, "Колода")}) {
+        Exchange device;
+        device.edit(Exchange::deck(deck_id));
+        const Json offer = next(device);
+        device.pull({Exchange::server_deck(deck_id, 9, nullptr, "Чужая")});
+        EXPECT_EQ(device.titles("local_decks"), "Колода");
+        ack(device, Exchange::receipt(offer, "applied", receipt));
+        EXPECT_EQ(device.titles("local_decks"), title);
+    }
+}
+
 TEST(Exchange, NamesQuestionsAndImagesAsTheServerDoes) {
     Exchange device;
     device.edit(Exchange::deck(deck_id));
