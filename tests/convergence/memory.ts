@@ -87,6 +87,10 @@ async function held(device: LocalDevice): Promise<Entity[]> {
   return rows.map(([kind, id, deckId, data]) => ({ kind, id, deckId, data }))
 }
 
+/** What the device knows of the server's. */
+const received = (device: LocalDevice): Promise<Entity[]> =>
+  device.rows("SELECT canonical_json FROM local_server_shadows WHERE canonical_json->>'$.action'='upsert'")
+
 /** Refusals of learning after which it can't go on: its material or its run is another one by now. */
 const overtaken = new Set([
   ...['review_access_changed', 'review_question_changed', 'active_attempt_changed', 'learning_route_updated'],
@@ -175,7 +179,7 @@ export class Memory implements Witness {
     return [...twice, ...lost.map(({ id, of }) => `learned, but gone: ${id} of ${of} ${this.refused.get(of) ?? ''}`)]
   }
 
-  private note(before: Parts[], after: Parts) {
+  private note(before: Parts[], after: Parts, brought: Parts = new Map()) {
     this.time++
     const texts = new Set([...after.values()].map(({ value }) => value))
     for (const { value, copied } of before.flatMap((parts) => [...parts.values()])) {
@@ -191,7 +195,7 @@ export class Memory implements Witness {
         const known = values.get(value)
         if (known && value !== now?.value) known.gone = true
       }
-      if (now && !seen.some(({ value }) => value === now.value)) {
+      if (now && ![...seen, brought.get(slot)].some((each) => each?.value === now.value)) {
         values.set(now.value, { gone: false, ...values.get(now.value), ...now, at: this.time })
       }
     }
@@ -203,10 +207,12 @@ export class Memory implements Witness {
    */
   async during<T>(device: LocalDevice, act: () => Promise<T>, seen: Entity[] = []): Promise<T> {
     const before = partsOf(await device.undisturbed(() => held(device)))
+    // With the server's version of a deck its contents come back, which nobody wrote here.
+    const brought = seen.length ? partsOf(await device.undisturbed(() => received(device))) : undefined
     try {
       return await act()
     } finally {
-      this.note([before, partsOf(seen)], partsOf(await device.undisturbed(() => held(device))))
+      this.note([before, partsOf(seen)], partsOf(await device.undisturbed(() => held(device))), brought)
     }
   }
 

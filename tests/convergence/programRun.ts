@@ -208,6 +208,8 @@ async function look(device: LocalDevice, id: string): Promise<{ state: any; give
 const isUndecided = (state: any) =>
   !state ||
   state.route?.final_assessment?.state === 'awaiting_decision' ||
+  // The learner didn't wait for the grade of the notes, and yet it may come first.
+  (state.pending && state.route?.final_result && state.route.final_assessment?.ai.items.length) ||
   state.localTests?.[state.route?.primary_action?.target.test_session_id]?.status === 'completed'
 
 /** Whether the device knows that the program is suspended: then its screens offer nothing. */

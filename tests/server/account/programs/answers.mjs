@@ -444,6 +444,8 @@ const handlers = {
   notes_study: notesStudy,
   recommendation,
   finish_final({ rules, program, document }) {
+    // Chosen offline; meanwhile the notes were graded, and the program ended with that.
+    if (document.route.final_assessment.ai_complete) return
     const final = document.tests.findLast(({ data }) => data.kind === 'program_final')
     require(final?.data.status === 'completed', 'program_test_changed')
     document.route = rules.finalResult(projectionOf(program, document), rules.testFromEntry(final), true)
