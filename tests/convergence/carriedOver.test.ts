@@ -1,35 +1,19 @@
 // @vitest-environment node
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
-import { LocalDevice } from './device'
+import { devicesOf, type LocalDevice } from './device'
 import { Editing } from './edits'
 import { Learner } from './learner'
 import { Chance } from './random'
 
-const program = fileURLToPath(new URL('../../build/convergence_device', import.meta.url))
-
 let server: Server
-let folder: string
-let devices: LocalDevice[]
+let devices: Awaited<ReturnType<typeof devicesOf>>
 beforeEach(async () => {
   server = await startServer()
-  folder = mkdtempSync(join(tmpdir(), 'sorvela-carried-'))
-  devices = await Promise.all(
-    ['А', 'Б'].map((name) => LocalDevice.create(name, program, join(folder, name), server, 'anna@example.org')),
-  )
+  devices = await devicesOf(server, 'anna@example.org')
 })
-afterEach(() => {
-  for (const device of devices) device.kill()
-  server.close()
-  rmSync(folder, { recursive: true })
-})
+afterEach(() => server.close())
 
-const synchronise = async (device: LocalDevice) =>
-  expect(await device.synchronise(true)).toMatchObject({ phase: 'settled' })
 const queued = (device: LocalDevice): Promise<string[]> =>
   device.rows(
     `SELECT json_quote(entity_kind||' '||coalesce(sync_receipt->>'$.code',sync_receipt->>'$.status','waits'))
@@ -46,7 +30,7 @@ const answers = (run: any) =>
 
 test('what was learned before the account goes into it, and goes on there', async () => {
   const chance = new Chance(1)
-  const [device] = devices as [LocalDevice]
+  const [device] = devices
   device.signedOut = true
   const learner = new Learner(chance, device)
   const deck = await new Editing(chance, device).deckToLearn(3)
@@ -57,12 +41,12 @@ test('what was learned before the account goes into it, and goes on there', asyn
   await device.signIn()
   // The run goes on in the account, and isn't sent before the learner has left it.
   await learner.answerNext(deck)
-  await synchronise(device)
+  await device.settle()
   expect(await queued(device)).toContain('study_run waits')
   await device.learning({ type: 'study_leave' })
-  await synchronise(device)
+  await device.settle()
   expect((await queued(device)).filter((line) => !line.endsWith(' applied'))).toEqual([])
-  await synchronise(device)
+  await device.settle()
 
   const records = await learned(device, deck)
   expect(answers(records.find(([kind]) => kind === 'study_run')![1])).toHaveLength(2)
@@ -72,9 +56,9 @@ test('what was learned before the account goes into it, and goes on there', asyn
 
 test('what was learned in a copy of a deck counts for the one that the account already has', async () => {
   const chance = new Chance(1)
-  const [first, second] = devices as [LocalDevice, LocalDevice]
+  const [first, second] = devices
   const deck = await new Editing(chance, first).importedDeck()
-  await synchronise(first)
+  await first.settle()
 
   second.signedOut = true
   const copy = await new Editing(chance, second).importedDeck()
@@ -82,9 +66,9 @@ test('what was learned in a copy of a deck counts for the one that the account a
   await learner.answerNext(copy)
   await learner.reviews(copy)
   await second.signIn()
-  for (let pass = 0; pass < 3; pass++) await synchronise(second)
+  await second.settle(3)
 
-  await synchronise(first)
+  await first.settle()
   const records = await learned(first, deck)
   expect(answers(records.find(([kind]) => kind === 'study_run')![1])).toHaveLength(1)
   expect(records.filter(([kind, { state }]) => kind === 'review_state' && state.reps > 0)).toHaveLength(2)
@@ -92,9 +76,9 @@ test('what was learned in a copy of a deck counts for the one that the account a
 
 test('what was written and learned in a copy of a deck arrives although the account already has that deck', async () => {
   const chance = new Chance(1)
-  const [first, second] = devices as [LocalDevice, LocalDevice]
+  const [first, second] = devices
   await new Editing(chance, first).importedDeck()
-  await synchronise(first)
+  await first.settle()
 
   second.signedOut = true
   const editing = new Editing(chance, second)
@@ -104,10 +88,10 @@ test('what was written and learned in a copy of a deck arrives although the acco
   await learner.studyAll(copy)
   await learner.reviews(copy)
   await second.signIn()
-  for (let pass = 0; pass < 3; pass++) await synchronise(second)
+  await second.settle(3)
   expect(await second.sync({ type: 'state' })).toMatchObject({ pending: 0, conflicts: 0 })
 
-  await synchronise(first)
+  await first.settle()
   expect((await first.library()).cards.filter(({ deckId }) => deckId === copy)).toHaveLength(3)
   const records = await Promise.all((await first.library()).decks.map(({ id }) => learned(first, id)))
   expect(records.flat().filter(([kind]) => kind === 'study_run')).toHaveLength(1)
@@ -116,7 +100,7 @@ test('what was written and learned in a copy of a deck arrives although the acco
 
 test('no rating, run or test is lost, wherever the cards were learned', async () => {
   const chance = new Chance(7)
-  const [device] = devices as [LocalDevice]
+  const [device] = devices
   device.signedOut = true
   const learner = new Learner(chance, device)
   const editing = new Editing(chance, device)
@@ -161,10 +145,9 @@ test('no rating, run or test is lost, wherever the cards were learned', async ()
   await mutate({ kind: 'route', action: 'delete', id: deleted })
 
   await device.signIn()
-  await synchronise(device)
+  await device.settle()
   expect((await queued(device)).filter((line) => !line.endsWith(' applied'))).toEqual([])
-  await synchronise(device)
-  await synchronise(device)
+  await device.settle(2)
   const rated = (records: [string, any][]) =>
     records.filter(([kind, { state }]) => kind === 'review_state' && state.reps > 0).length
   const counts = async (deck: string) => {
@@ -185,9 +168,9 @@ test('no rating, run or test is lost, wherever the cards were learned', async ()
 
 test('study and tests of an outdated route reach the account, and go on', async () => {
   const chance = new Chance(3)
-  const [first, second] = devices as [LocalDevice, LocalDevice]
+  const [first, second] = devices
   const deck = await new Editing(chance, first).deckToLearn(3)
-  for (const device of [first, second, first]) await synchronise(device)
+  for (const device of [first, second, first]) await device.settle()
   const route = (await first.library()).routes.find(({ deckId }) => deckId === deck)!.id
   const learner = new Learner(chance, second)
   const addQuiz = async () => {
@@ -198,7 +181,7 @@ test('study and tests of an outdated route reach the account, and go on', async 
     bundle.quizzes.push({ ...quiz, position: bundle.quizzes.length, items: [answer] })
     const change = { kind: 'card', action: 'update', id, expectedLocalRevision: localRevision, bundle, uploads: {} }
     await first.command({ type: 'mutate', operation: chance.uuid(), change })
-    await synchronise(first)
+    await first.settle()
   }
 
   // Begun after the change, and once more after the server has the beginning.
@@ -206,9 +189,9 @@ test('study and tests of an outdated route reach the account, and go on', async 
     await addQuiz()
     await learner.answerNext(route)
     if (answered === 1) await learner.beginTest(route)
-    await synchronise(second)
+    await second.settle()
     expect(await second.sync({ type: 'state' })).toMatchObject({ pending: 0, conflicts: 0 })
-    await synchronise(second)
+    await second.settle()
     const runs = (await learned(second, deck)).filter(([kind]) => kind === 'study_run').map(([, data]) => data)
     expect(answers(runs.find(({ status }) => status === 'active'))).toHaveLength(answered)
   }
@@ -218,17 +201,17 @@ test('study and tests of an outdated route reach the account, and go on', async 
 
 test('a run that two devices go on with loses the answers of neither', async () => {
   const chance = new Chance(4)
-  const [first, second] = devices as [LocalDevice, LocalDevice]
+  const [first, second] = devices
   const deck = await new Editing(chance, first).deckToLearn(3)
-  await synchronise(first)
+  await first.settle()
   const route = (await first.library()).routes.find(({ deckId }) => deckId === deck)!.id
   const [one, other] = [new Learner(chance, first), new Learner(chance, second)]
   await one.answerNext(route)
-  for (const device of [first, second]) await synchronise(device)
+  for (const device of [first, second]) await device.settle()
   await one.answerNext(route)
   await other.answerNext(route)
   await other.answerNext(route)
-  for (const device of [first, second, first, second]) await synchronise(device)
+  for (const device of [first, second, first, second]) await device.settle()
   const runs = (await learned(first, deck)).filter(([kind]) => kind === 'study_run').map(([, data]) => data)
   expect(runs.map((run) => [run.status, answers(run).length]).sort()).toEqual([
     ['active', 2],
@@ -239,20 +222,20 @@ test('a run that two devices go on with loses the answers of neither', async () 
 
 test('answers of a run count although one of its cards was deleted meanwhile', async () => {
   const chance = new Chance(5)
-  const [first, second] = devices as [LocalDevice, LocalDevice]
+  const [first, second] = devices
   const deck = await new Editing(chance, first).deckToLearn(3)
-  for (const device of [first, second, first]) await synchronise(device)
+  for (const device of [first, second, first]) await device.settle()
   const { routes, cards } = await first.library()
   const route = routes.find(({ deckId }) => deckId === deck)!.id
   const learner = new Learner(chance, second)
   await learner.answerNext(route)
-  await synchronise(second)
+  await second.settle()
   await learner.answerNext(route)
   await first.command({
     ...{ type: 'mutate', operation: chance.uuid() },
     change: { kind: 'card', action: 'delete', id: cards.at(-1)!.id },
   })
-  for (const device of [first, second, second, first]) await synchronise(device)
+  for (const device of [first, second, second, first]) await device.settle()
   const runs = (await learned(first, deck)).filter(([kind]) => kind === 'study_run')
   expect(Math.max(...runs.map(([, run]) => answers(run).length))).toBe(2)
   expect(await second.sync({ type: 'state' })).toMatchObject({ pending: 0, conflicts: 0 })

@@ -1,7 +1,11 @@
 // One device: the native half without windows, the interface's own exchange, and a way to the server that can fail.
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { fileURLToPath } from 'node:url'
+import { onTestFinished } from 'vitest'
 import { DownloadRunner } from '@/downloads/downloadRunner'
 import { DownloadThumbnails } from '@/downloads/downloadThumbnails'
 import { LibraryIndex } from '@/material/libraryIndex'
@@ -15,6 +19,8 @@ import { SyncRunner, type SyncPhase, type SyncStage } from '@/sync/runner'
 import { ServerGate } from '@/sync/serverGate'
 import { Device as Session } from '../server/device'
 import type { Server } from '../server/server.mjs'
+
+const executable = fileURLToPath(new URL('../../build/convergence_device', import.meta.url))
 
 export const unavailable = { code: 'unavailable', message: 'Сервер недоступен.' }
 
@@ -60,20 +66,15 @@ export class LocalDevice {
 
   constructor(
     readonly name: string,
-    private readonly executable: string,
     private readonly folder: string,
     private readonly session: Session,
   ) {}
-
-  static async create(name: string, program: string, folder: string, server: Server, email: string) {
-    return new LocalDevice(name, program, folder, await Session.login(server, email))
-  }
 
   private start() {
     const { profile, lease } = this.session.issued
     const { issued_at } = JSON.parse(Buffer.from(lease.payload, 'base64').toString())
     mkdirSync(this.folder, { recursive: true })
-    const child = spawn(this.executable, [this.folder, JSON.stringify({ profile, lease, issued_at })])
+    const child = spawn(executable, [this.folder, JSON.stringify({ profile, lease, issued_at })])
     this.child = child
     this.life++
     child.stdin.on('error', () => {}) // told by its end
@@ -231,6 +232,14 @@ export class LocalDevice {
     return this.connect().exchange.offerImages()
   }
 
+  /** Synchronises everything, which has to succeed, so many times. */
+  async settle(times = 1) {
+    for (; times > 0; times--) {
+      const { phase, stage, error } = await this.synchronise(true)
+      if (phase !== 'settled') throw new Error(`${this.name}: ${phase} ${stage} ${JSON.stringify(error)}`)
+    }
+  }
+
   /** One synchronisation, as the user starts it: what was edited, and with `all` also downloads and learning. */
   async synchronise(all: boolean): Promise<Outcome> {
     const { isActive, isOnline, gate, exchange } = this.connect()
@@ -256,6 +265,19 @@ export class LocalDevice {
     await runner.run(true)
     return outcome
   }
+}
+
+/** Three devices of one account. They are gone when the test ends; one that does nothing costs nothing. */
+export async function devicesOf(server: Server, email: string) {
+  if (!existsSync(executable)) throw new Error('Build convergence_device first.')
+  const folder = mkdtempSync(join(tmpdir(), 'sorvela-devices-'))
+  const make = async (name: string) => new LocalDevice(name, join(folder, name), await Session.login(server, email))
+  const devices = await Promise.all([make('А'), make('Б'), make('В')])
+  onTestFinished(() => {
+    for (const device of devices) device.kill()
+    rmSync(folder, { recursive: true })
+  })
+  return devices
 }
 
 export interface Library {

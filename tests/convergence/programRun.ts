@@ -1,21 +1,16 @@
 // Two devices of one learner go through a program at random, with the server and without, while connections break and
 // processes are killed. What a device foresees has to come true, unless somebody else was there; then it says so.
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { testFromEntry } from '@/learning/testsAdapter'
 import { errorCode } from '@/shared/errors'
 import { waitMessage } from '@/program/programRun'
 import type { Server } from '../server/server.mjs'
-import { LocalDevice, unavailable, type Trouble } from './device'
+import { devicesOf, unavailable, type LocalDevice, type Trouble } from './device'
 import { Chance } from './random'
 import { actionsGivenUp, Student } from './student'
 
 export interface Options {
   seed: number
   steps: number
-  /** The built `convergence_device`. */
-  executable: string
   /** Tells each step. */
   log?: (line: string) => void
 }
@@ -26,15 +21,12 @@ const changes = ['updateModule', 'renewProgram', 'openModule']
 const passing = ['unavailable', 'killed', 'program_refreshing']
 
 /** Answers what is wrong; nothing, if all is well. */
-export async function learnProgram(server: Server, { seed, steps, executable, log = () => {} }: Options) {
+export async function learnProgram(server: Server, { seed, steps, log = () => {} }: Options) {
   const chance = new Chance(seed)
   const email = `student${seed}@example.org`
   server.do.user!(email, 'secret')
   const program: string = server.do.program!(samples[seed % samples.length], undefined, email)
-  const folder = mkdtempSync(join(tmpdir(), 'sorvela-program-'))
-  const devices = await Promise.all(
-    ['А', 'Б'].map((name) => LocalDevice.create(name, executable, join(folder, name), server, email)),
-  )
+  const devices = (await devicesOf(server, email)).slice(0, 2)
   const knows = chance.pick([0, 0.5, 0.9])
   const rated = new Set<string>()
   const students = devices.map((device) => new Student(chance, device, program, knows, rated))
@@ -149,29 +141,24 @@ export async function learnProgram(server: Server, { seed, steps, executable, lo
     for (const student of students) student.shouldSynchronise = true
   }
 
-  try {
-    for (const student of students) await synchronise(student)
-    for (const device of devices) device.trouble = trouble
-    let student = chance.pick(students)
-    for (let step = 0; step < steps && !found.length; step++) {
-      if (chance.happens(0.05)) student = chance.pick(students)
-      if (chance.happens(0.01)) await publish()
-      const { device } = student
-      if (chance.happens(suspended ? 0.15 : device.online ? 0.01 : 0.1)) await suspend(!suspended)
-      if (chance.happens(0.1)) {
-        device.online = !device.online
-        log(`${device.name} is ${device.online ? 'online' : 'offline'}`)
-        if (device.online) student.shouldSynchronise = true
-      }
-      if (student.shouldSynchronise && device.online) await synchronise(student)
-      await act(student)
+  for (const student of students) await synchronise(student)
+  for (const device of devices) device.trouble = trouble
+  let student = chance.pick(students)
+  for (let step = 0; step < steps && !found.length; step++) {
+    if (chance.happens(0.05)) student = chance.pick(students)
+    if (chance.happens(0.01)) await publish()
+    const { device } = student
+    if (chance.happens(suspended ? 0.15 : device.online ? 0.01 : 0.1)) await suspend(!suspended)
+    if (chance.happens(0.1)) {
+      device.online = !device.online
+      log(`${device.name} is ${device.online ? 'online' : 'offline'}`)
+      if (device.online) student.shouldSynchronise = true
     }
-    if (!found.length) await settle()
-    return found
-  } finally {
-    for (const device of devices) device.kill()
-    rmSync(folder, { recursive: true })
+    if (student.shouldSynchronise && device.online) await synchronise(student)
+    await act(student)
   }
+  if (!found.length) await settle()
+  return found
 
   /** In the end all devices show the program alike, and the server has heard of everything. */
   async function settle() {

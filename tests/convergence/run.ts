@@ -1,9 +1,6 @@
 // Three devices of one account, edited at random while everything goes wrong. Afterwards all must hold the same.
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { Server } from '../server/server.mjs'
-import { LocalDevice, unavailable, type Trouble } from './device'
+import { devicesOf, unavailable, type LocalDevice, type Trouble } from './device'
 import { Editing } from './edits'
 import { Learner } from './learner'
 import { Memory, type Entity } from './memory'
@@ -13,8 +10,6 @@ import { Site } from './site'
 export interface Options {
   seed: number
   steps: number
-  /** The built `convergence_device`. */
-  program: string
   /** Tells each step. */
   log?: (line: string) => void
 }
@@ -33,15 +28,12 @@ const ordinary = new Set([
 ])
 
 /** Answers what is wrong in the end; nothing, if all is well. */
-export async function converge(server: Server, { seed, steps, program, log = () => {} }: Options): Promise<string[]> {
+export async function converge(server: Server, { seed, steps, log = () => {} }: Options): Promise<string[]> {
   const chance = new Chance(seed)
   const email = `seed${seed}@example.org`
   server.do.user(email, 'secret')
   server.do.set({ canonicalImages: seed % 2 === 0 })
-  const folder = mkdtempSync(join(tmpdir(), 'sorvela-convergence-'))
-  const devices = await Promise.all(
-    ['А', 'Б', 'В'].map((name) => LocalDevice.create(name, program, join(folder, name), server, email)),
-  )
+  const devices = await devicesOf(server, email)
   const people = devices.map((device) => new Editing(chance, device))
   const learners = devices.map((device) => new Learner(chance, device))
   const memory = new Memory()
@@ -138,38 +130,33 @@ export async function converge(server: Server, { seed, steps, program, log = () 
     }
   }
 
-  try {
-    for (const device of devices) device.trouble = trouble
-    for (let step = 0; step < steps; step++) {
-      const device = chance.pick(devices)
-      const learns = learning && step > steps / 3
-      if (learning && step === Math.ceil(steps / 3)) await calm()
-      if (chance.happens(0.05)) {
-        await misfortune(devices.indexOf(device))
-      } else if (chance.happens(0.1)) {
-        log(`the site: ${await memory.onServer(entities, () => site.any())}`)
-      } else if (learns && chance.happens(0.6)) {
-        await learn()
-      } else if (chance.happens(0.7)) {
-        await edit()
-      } else if (chance.happens(0.1)) {
-        await choose(device, chance, memory, log).catch((error) => checkFailure(error))
-      } else {
-        const { phase, error, stage } = await device.synchronise(learning)
-        log(`${device.name} synchronised: ${phase} ${stage ?? ''} ${error ? `${error.code} ${error.message}` : ''}`)
-        checkFailure(error)
-      }
+  for (const device of devices) device.trouble = trouble
+  for (let step = 0; step < steps; step++) {
+    const device = chance.pick(devices)
+    const learns = learning && step > steps / 3
+    if (learning && step === Math.ceil(steps / 3)) await calm()
+    if (chance.happens(0.05)) {
+      await misfortune(devices.indexOf(device))
+    } else if (chance.happens(0.1)) {
+      log(`the site: ${await memory.onServer(entities, () => site.any())}`)
+    } else if (learns && chance.happens(0.6)) {
+      await learn()
+    } else if (chance.happens(0.7)) {
+      await edit()
+    } else if (chance.happens(0.1)) {
+      await choose(device, chance, memory, log).catch((error) => checkFailure(error))
+    } else {
+      const { phase, error, stage } = await device.synchronise(learning)
+      log(`${device.name} synchronised: ${phase} ${stage ?? ''} ${error ? `${error.code} ${error.message}` : ''}`)
+      checkFailure(error)
     }
-    site.returnDecks()
-    for (const device of devices) device.trouble = undefined
-    await freeDisks()
-    site.images(false)
-    const found = learning ? await lacksImage(site, people[0]!, devices) : []
-    return [...found, ...(await settled(server, email, devices, learning, chance, memory, log))]
-  } finally {
-    for (const device of devices) device.kill()
-    rmSync(folder, { recursive: true })
   }
+  site.returnDecks()
+  for (const device of devices) device.trouble = undefined
+  await freeDisks()
+  site.images(false)
+  const found = learning ? await lacksImage(site, people[0]!, devices) : []
+  return [...found, ...(await settled(server, email, devices, learning, chance, memory, log))]
 }
 
 /** Only the connection, a killed process and a full disk may end a synchronisation. */
