@@ -47,7 +47,8 @@ Answer save_archive_export(const Caller& caller, const Arguments& arguments) {
         caller.window, {desktop::FileChoice::Save, "Сохранить архив колоды", "*.sorvela", "Колода.sorvela"});
     if (!chosen) return failed(chosen.error());
     if (!*chosen) return false;
-    const auto destination = files::external_destination(**chosen, desktop.data_directory);
+    const auto destination =
+        files::external_destination(files::named_as_deck_archive(**chosen), desktop.data_directory);
     if (!destination) return failed(destination.error());
 
     const auto download = [&](auto& session) {

@@ -16,6 +16,7 @@ using library::LibraryError;
 
 namespace {
 
+constexpr const char* archive_extension = ".sorvela";
 constexpr std::size_t max_archive = 104'857'600;
 constexpr std::size_t max_images = 10, max_image = 5'000'000, max_all_images = 25'000'000;
 
@@ -92,12 +93,26 @@ library::Result<std::filesystem::path> external_destination(const std::filesyste
     return folder / chosen.filename();
 }
 
+std::filesystem::path named_as_deck_archive(const std::filesystem::path& chosen) {
+    if (chosen.extension() == archive_extension) return chosen;
+    std::filesystem::path named = chosen;
+    named += archive_extension;
+    // The dialog has asked about replacing the file with the typed name, not this one.
+    std::error_code error;
+    for (int number = 2; std::filesystem::exists(std::filesystem::symlink_status(named, error)); ++number) {
+        named = chosen;
+        named += " (" + std::to_string(number) + ")" + archive_extension;
+    }
+    return named;
+}
+
 library::Result<DeckArchive> read_deck_archive(const std::filesystem::path& path,
                                                const std::filesystem::path& data_directory) {
     const std::string name = path.filename().string();
     if (name.empty() || !g_utf8_validate(name.data(), static_cast<gssize>(name.size()), nullptr))
         return std::unexpected(LibraryError::FileAccess);
-    if (path.extension() != ".sorvela") return std::unexpected(LibraryError::invalid("Выберите файл колоды .sorvela."));
+    if (path.extension() != archive_extension)
+        return std::unexpected(LibraryError::invalid("Выберите файл колоды .sorvela."));
     TRY_LET(const Descriptor file, open_external(path, data_directory));
     TRY_LET(std::string bytes, read_whole(file, max_archive, "Архив превышает допустимый размер."));
     return DeckArchive{name, std::move(bytes)};

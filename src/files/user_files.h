@@ -13,6 +13,9 @@ namespace files {
 [[nodiscard]] library::Result<std::filesystem::path> external_destination(const std::filesystem::path& chosen,
                                                                           const std::filesystem::path& data_directory);
 
+// Only a file with the right extension opens again, and whoever types a name leaves it out.
+[[nodiscard]] std::filesystem::path named_as_deck_archive(const std::filesystem::path& chosen);
+
 struct DeckArchive {
     std::string name;
     std::string bytes;

@@ -37,6 +37,13 @@ TEST_F(Files, NothingIsWrittenIntoTheDataDirectoryThroughALink) {
     EXPECT_TRUE(files::external_destination(root / "data2" / "a", data));
 }
 
+TEST_F(Files, ADeckArchiveIsNamedAsOneWithoutReplacingAnother) {
+    EXPECT_EQ(files::named_as_deck_archive(home / "Урок 1.5"), home / "Урок 1.5.sorvela");
+    const auto archive = write(home / "Химия.sorvela", 1);
+    EXPECT_EQ(files::named_as_deck_archive(archive), archive);
+    EXPECT_EQ(files::named_as_deck_archive(home / "Химия"), home / "Химия (2).sorvela");
+}
+
 TEST_F(Files, ReadsOnlyPlainDeckArchivesOfAllowedSize) {
     const auto archive = write(home / "Испанский.sorvela", 5);
     const auto read = files::read_deck_archive(archive, data);
