@@ -1,6 +1,7 @@
 /** Walks through the folder tree. */
 
 import type { FolderNode } from '@/material/types'
+import { answersSearch } from '@/shared/text'
 
 export function* allFolders(folders: FolderNode[]): Generator<FolderNode> {
   for (const folder of folders) {
@@ -29,11 +30,10 @@ export const treeDepth = (folders: FolderNode[]): number =>
 
 /** The folders whose own title, or that of one below them, contains the text. */
 export function searchFolders(folders: FolderNode[], text: string): FolderNode[] {
-  const query = text.trim().toLowerCase()
-  if (!query) return folders
+  if (!text.trim()) return folders
   return folders.flatMap((folder) => {
     const children = searchFolders(folder.children, text)
-    return children.length || folder.title.toLowerCase().includes(query) ? [{ ...folder, children }] : []
+    return children.length || answersSearch(folder.title, text) ? [{ ...folder, children }] : []
   })
 }
 

@@ -1,3 +1,5 @@
+import { answersSearch } from '@/shared/text'
+
 export interface PickItem {
   id: string
   title: string
@@ -6,12 +8,8 @@ export interface PickItem {
 
 /** Offers a list that is already here, found by title and subtitle. */
 export function pickFrom(items: () => PickItem[]) {
-  return async (search: string): Promise<PickItem[]> => {
-    const query = search.trim().toLowerCase()
-    return items().filter(
-      ({ title, subtitle }) => !query || `${title}\n${subtitle ?? ''}`.toLowerCase().includes(query),
-    )
-  }
+  return async (search: string): Promise<PickItem[]> =>
+    items().filter(({ title, subtitle }) => answersSearch(title, search) || answersSearch(subtitle ?? '', search))
 }
 
 export function moved<Item>(items: Item[], from: number, to: number): Item[] {

@@ -1,6 +1,6 @@
 /** Everything the pages read from one snapshot of the library, worked out in memory. No commands, no Vue. */
 
-import { compareRussian, normalizeText } from '@/shared/text'
+import { answersSearch, compareRussian, normalizeText } from '@/shared/text'
 import { isoTime } from './records'
 import type {
   CardRecord,
@@ -325,8 +325,7 @@ export class LibraryIndex {
           : item.program.decks.some((deck) => deck.workspaceDeckId !== null && tagged.has(deck.workspaceDeckId)),
       )
     }
-    const search = normalizeText(q ?? '')
-    if (search) items = items.filter((item) => normalizeText(titleOf(item)).includes(search))
+    if (q) items = items.filter((item) => answersSearch(titleOf(item), q))
 
     const folderCounts: Record<string, number> = {}
     for (const item of items) {

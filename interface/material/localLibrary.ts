@@ -1,6 +1,6 @@
 import { markRaw, shallowRef } from 'vue'
 import { errorText, notFound } from '@/shared/errors'
-import { compareRussian, normalizeText } from '@/shared/text'
+import { answersSearch, compareRussian, normalizeText } from '@/shared/text'
 import { KeyedReadCache } from '@/shared/keyedReadCache'
 import { newOperationId } from '@/native/identifiers'
 import { createEditorGateway } from './cardEditing'
@@ -201,9 +201,8 @@ export class LocalLibraryAdapter {
   private async search(index: LibraryIndex, query: string, deck?: string, tag?: string): Promise<CardRecord[]> {
     // The built-in deck an account borrows, and program decks, are not part of the profile's search index.
     if (this.options.programId || (deck && this.isAccount && index.decks.get(deck)?.installerDeck)) {
-      const text = normalizeText(query)
       const cards = deck ? index.members(deck) : index.snapshot.cards
-      return cards.filter((card) => normalizeText(card.title).includes(text))
+      return cards.filter((card) => answersSearch(card.title, query))
     }
     const { cards } = await this.send<{ cards: Raw[] }>({ type: 'search', query, deck, tag })
     // The snapshot's records know more: their order in the deck, their twin in an archive.

@@ -23,6 +23,10 @@ export const compareRussian = (a: string, b: string) => collator().compare(a, b)
 /** The form in which titles, tags and searches are compared. */
 export const normalizeText = (text: string) => collapseSpaces(text).toLowerCase()
 
+const searched = (text: string) => normalizeText(text.normalize()).replaceAll('ё', 'е')
+/** Whether a title answers what was typed. Few type ё, and the texts of cards are found without it as well. */
+export const answersSearch = (title: string, search: string) => searched(title).includes(searched(search))
+
 /** Foreign titles may hold signs that turn round whatever is written after them, as in a warning that quotes one. */
 export const withoutTurning = (text: string) => text.replace(/[\u202a-\u202e\u2066-\u2069]/g, '')
 

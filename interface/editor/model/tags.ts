@@ -1,3 +1,5 @@
+import { answersSearch } from '@/shared/text'
+
 const mostSuggestions = 8
 
 export const tidyTag = (text: string) => text.replace(/\s+/g, ' ').trim()
@@ -26,7 +28,7 @@ export function suggestTags(query: string, known: readonly string[], chosen: rea
   const wanted = key(query)
   if (!wanted) return []
   const taken = new Set(chosen.map(key))
-  const found = known.filter((tag) => key(tag).includes(wanted) && !taken.has(key(tag)))
+  const found = known.filter((tag) => answersSearch(tag, query) && !taken.has(key(tag)))
   const same = found.filter((tag) => key(tag) === wanted)
   const others = found.filter((tag) => !same.includes(tag))
   const exists = taken.has(wanted) || same.length > 0
