@@ -102,7 +102,11 @@ struct Projection {
                                            " WHERE scope=? AND entity_kind=? AND entity_id=?"
                                            " AND json_extract(sync_receipt,'$.status')='applied'",
                                            scope, kind, id));
-        if (acknowledged > *revision) return {};
+        if (acknowledged > *revision) {
+            // The deck came back while the snapshot was read, which has nothing of it. That news asks for another one.
+            const bool incomplete = kind == "deck" && action != "upsert" && source == Source::FullSnapshot;
+            return incomplete ? withdraw(transaction, scope, id, *revision, action) : Result<void>();
+        }
         if (kind == "deck" && action == "upsert" && (source == Source::FullSnapshot || source == Source::Download)) {
             TRY(transaction->run("DELETE FROM local_sync_access WHERE scope=? AND deck_id=?", scope, id));
         }

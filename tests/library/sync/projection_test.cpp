@@ -133,6 +133,12 @@ TEST(Projection, FollowsAccessToADeck) {
     device.snapshot(deck_with_contents(1));
     EXPECT_TRUE(visible());
     EXPECT_EQ(device.sync({{"type", "state"}})["needsSnapshot"], Json(false));
+
+    // It comes back while a snapshot is read that lacks its contents, and the server takes an edit of it meanwhile.
+    device.edit(Exchange::deck(deck_id, "update"));
+    device.run("UPDATE local_outbox SET sync_receipt='{\"status\":\"applied\",\"revision\":9}'");
+    device.snapshot({Exchange::gone("deck", deck_id, deck_id, 1, "blocked")});
+    EXPECT_EQ(device.pull({access("restore", 8)})["needsSnapshot"], Json(true));
 }
 
 TEST(Projection, TakesAPageWholeOrNotAtAll) {
