@@ -105,8 +105,8 @@ export class Student {
       // Offered for as long as the module is shown, but possible only before the topic's notes are done.
       return this.does(chance.pick(recoveries)).catch((error) => {
         const refusals = [stepUnavailable, programProblem('program_study_definition_changed')]
+        this.wasRefused = true // or will be, when the server hears of it
         if (!refusals.includes(error.message)) throw error
-        this.wasRefused = true
         return "can't take a topic back any more"
       })
     }
