@@ -17,6 +17,8 @@ export function useFloatingPanel(
 ) {
   const margin = 8
   const style = ref<Record<string, string>>({})
+  /** Above its trigger a panel stands on its lower edge: if it shrank, a search at its top would leap while it is typed. */
+  let tallest = 0
 
   function place() {
     if (!trigger.value || !panel.value) return
@@ -37,7 +39,10 @@ export function useFloatingPanel(
       left: `${Math.round(room.left + left)}px`,
       maxHeight: `${Math.max(120, upwards ? above : below)}px`,
       ...(upwards
-        ? { bottom: `${Math.round(document.documentElement.clientHeight - room.top - top + gap)}px` }
+        ? {
+            bottom: `${Math.round(document.documentElement.clientHeight - room.top - top + gap)}px`,
+            minHeight: `${Math.min(tallest, above)}px`,
+          }
         : { top: `${Math.round(room.top + bottom + gap)}px` }),
     }
   }
@@ -46,8 +51,16 @@ export function useFloatingPanel(
   const follow = () => panel.value?.matches(':hover') || place()
   const surroundings = typeof ResizeObserver === 'function' ? new ResizeObserver(follow) : undefined
   const onScroll = (event: Event) => panel.value?.contains(event.target as Node) || place()
+  const grow = () => {
+    const height = panel.value?.offsetHeight ?? 0
+    if (height <= tallest || !options().minHeight) return
+    tallest = height
+    if (style.value.bottom) place()
+  }
+  const itself = typeof ResizeObserver === 'function' ? new ResizeObserver(grow) : undefined
   const stop = () => {
     surroundings?.disconnect()
+    itself?.disconnect()
     window.removeEventListener('resize', place)
     window.removeEventListener('scroll', onScroll, true)
   }
@@ -56,7 +69,9 @@ export function useFloatingPanel(
     (isOpen) => {
       stop()
       if (!isOpen) return
+      tallest = 0
       place()
+      if (panel.value) itself?.observe(panel.value)
       for (let around = trigger.value?.parentElement; around; around = around.parentElement) {
         surroundings?.observe(around)
       }
