@@ -1,7 +1,11 @@
-import { useUiStore } from '@/shared/ui'
+import { useUiStore } from './ui'
 
 /** Closes a dialog, but asks first when that would throw away what took a while to put together. */
-export function useSafeClose(worthAsking: () => boolean, close: () => void) {
+export function useSafeClose(
+  worthAsking: () => boolean,
+  close: () => void,
+  message = 'Выбранные карточки и введённый текст пропадут.',
+) {
   const ui = useUiStore()
   let asking = false
   return async () => {
@@ -11,7 +15,7 @@ export function useSafeClose(worthAsking: () => boolean, close: () => void) {
       !worthAsking() ||
       (await ui.askConfirm({
         title: 'Закрыть без сохранения?',
-        message: 'Выбранные карточки и введённый текст пропадут.',
+        message,
         okText: 'Закрыть',
         cancelText: 'Продолжить',
         variant: 'danger',
