@@ -27,17 +27,20 @@ Result<Json> expected(sql::Connection& connection, std::int64_t scope, const Edi
     return record ? (*record)["data"] : Json();
 }
 
-// Those of the entities that the server has and this device hasn't.
-Result<std::set<std::string>> absent(sql::Connection& connection, std::int64_t scope, std::string_view kind,
-                                     const Json& ids) {
+// Those of the entities that the server has and this device hasn't. Of cards in a withdrawn deck the device may know
+// only that the server's record of the edited entity names them.
+Result<std::set<std::string>> absent(sql::Connection& connection, std::int64_t scope, const Edit& edit,
+                                     std::string_view kind, const Json& ids) {
     TRY_LET(const auto found,
             connection.rows<std::string>(
-                "SELECT s.entity_id FROM json_each(?3) j CROSS JOIN local_server_shadows s"
-                " ON s.scope=?1 AND s.entity_kind=?2 AND s.entity_id=j.value"
+                "SELECT j.value FROM json_each(?3) j"
+                " LEFT JOIN local_server_shadows s ON s.scope=?1 AND s.entity_kind=?2 AND s.entity_id=j.value"
                 " WHERE NOT EXISTS(SELECT 1 FROM local_folders f WHERE ?2='folder' AND f.scope=?1 AND f.id=j.value)"
                 " AND NOT EXISTS(SELECT 1 FROM local_cards c WHERE ?2='card' AND c.scope=?1 AND c.id=j.value)"
-                " AND json_extract(s.canonical_json,'$.action')='upsert'",
-                scope, kind, ids.dump()));
+                " AND CASE WHEN s.entity_id IS NOT NULL THEN json_extract(s.canonical_json,'$.action')='upsert'"
+                " ELSE EXISTS(SELECT 1 FROM local_server_shadows e WHERE e.scope=?1 AND e.entity_kind=?4"
+                " AND e.entity_id=?5 AND instr(e.canonical_json,j.value)>0) END",
+                scope, kind, ids.dump(), edit.kind, edit.id));
     return std::set(found.begin(), found.end());
 }
 
@@ -51,7 +54,7 @@ Result<Json> with_absent_folder(sql::Connection& connection, std::int64_t scope,
     if (!stays) return Json::object();  // the user takes it out
     TRY_LET(const Json known, expected(connection, scope, edit));
     if (!known[key].is_string()) return Json::object();
-    TRY_LET(const auto missing, absent(connection, scope, "folder", Json::array({known[key]})));
+    TRY_LET(const auto missing, absent(connection, scope, edit, "folder", Json::array({known[key]})));
     return missing.empty() ? Json::object() : Json{{key, known[key]}};
 }
 
@@ -72,7 +75,7 @@ Result<Json> with_absent_cards(sql::Connection& connection, std::int64_t scope, 
     if (!cards.is_array()) return Json::object();
     TRY_LET(const Json known, expected(connection, scope, edit));
     if (!known["cardIds"].is_array()) return Json::object();
-    TRY_LET(const auto missing, absent(connection, scope, "card", known["cardIds"]));
+    TRY_LET(const auto missing, absent(connection, scope, edit, "card", known["cardIds"]));
     return missing.empty() ? Json::object() : Json{{"cardIds", with_missing(cards, known["cardIds"], missing)}};
 }
 
@@ -83,7 +86,7 @@ Result<Json> with_absent_steps(sql::Connection& connection, std::int64_t scope, 
     visit_steps(known, [&](const Json::Array& steps) {
         for (const Json& step : steps) cards.push_back(step["cardId"]);
     });
-    TRY_LET(const auto missing, absent(connection, scope, "card", cards));
+    TRY_LET(const auto missing, absent(connection, scope, edit, "card", cards));
     if (missing.empty()) return Json::object();
 
     Json structure = edit.content["structure"];

@@ -326,6 +326,7 @@ TEST(Conflicts, LeaveADeckInTheFolderThatComesBack) {
     const std::string folder = id("F01");
     const std::string subfolder = id("F02");
     const std::string list = id("S01");
+    const std::string withdrawn = id("C77");  // its deck never came here
     Device device;
     device.pull({Exchange::server_folder(folder, 4)});
     ASSERT_TRUE(device.edit(Exchange::removal("folder", folder)).is_null());
@@ -333,7 +334,7 @@ TEST(Conflicts, LeaveADeckInTheFolderThatComesBack) {
     const auto records = [&](std::int64_t revision) {
         return Json::Array{Exchange::server_deck(deck_id, revision, folder),
                            Exchange::server_folder(subfolder, revision, folder),
-                           Exchange::server_selection(list, revision, {card_id, other_card})};
+                           Exchange::server_selection(list, revision, {card_id, withdrawn, other_card})};
     };
     device.pull(records(5));
     const auto members = [&](Json::Array cards) {
@@ -347,7 +348,7 @@ TEST(Conflicts, LeaveADeckInTheFolderThatComesBack) {
         ASSERT_TRUE(device.edit(Exchange::folder(subfolder, "update")).is_object());
         EXPECT_EQ(device.queued(subfolder)["parentId"], Json(folder));
         ASSERT_TRUE(members({}).is_object());
-        EXPECT_EQ(device.queued(list)["cardIds"], Json::array({card_id}));
+        EXPECT_EQ(device.queued(list)["cardIds"], Json::array({card_id, withdrawn}));
     }
 
     ASSERT_TRUE(device.edit(Exchange::deck(deck_id, "update", subfolder)).is_object());
