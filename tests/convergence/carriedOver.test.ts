@@ -240,3 +240,45 @@ test('answers of a run count although one of its cards was deleted meanwhile', a
   expect(Math.max(...runs.map(([, run]) => answers(run).length))).toBe(2)
   expect(await second.sync({ type: 'state' })).toMatchObject({ pending: 0, conflicts: 0 })
 })
+
+/** Every row that the device keeps for its first account. */
+async function kept(device: LocalDevice) {
+  const tables: [string, string[]][] = await device.rows(`SELECT json_array(m.name,json_group_array(c.name))
+    FROM sqlite_schema m, pragma_table_info(m.name) c WHERE m.type='table' GROUP BY m.name HAVING max(c.name='scope')`)
+  const rows = tables.map(async ([table, columns]) => [
+    table,
+    await device.rows(`SELECT json_quote(${columns.map((name) => `quote(${name})`).join("||','||")}) FROM ${table}
+      WHERE scope=(SELECT min(id) FROM local_workspaces) ORDER BY 1`),
+  ])
+  return Object.fromEntries(await Promise.all(rows))
+}
+
+test('an account is as it was left after another one has been used on the device', async () => {
+  const chance = new Chance(6)
+  const [device] = devices
+  async function work(at: LocalDevice) {
+    const editing = new Editing(chance, at)
+    const learner = new Learner(chance, at)
+    const deck = await editing.deckToLearn(3)
+    for (const sent of [true, false]) {
+      for (let count = 20; count > 0; count--) {
+        // What doesn't fit the library just now is refused.
+        await editing.any().catch(() => {})
+        await learner.any(deck).catch(() => {})
+      }
+      await editing.illustratedDeck()
+      if (sent) await at.settle(2)
+    }
+  }
+  await work(device)
+  device.kill() // the next start tidies up
+  const before = await kept(device)
+
+  server.do.user!('boris@example.org', 'secret')
+  const other = await device.usedBy(server, 'boris@example.org')
+  await work(other)
+  await other.settle(2)
+  other.kill()
+  expect(await kept(device)).toEqual(before)
+  await device.settle(2)
+})

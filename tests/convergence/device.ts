@@ -94,6 +94,12 @@ export class LocalDevice {
     this.end(killed)
   }
 
+  /** The same device after another account has signed in. Only one of them may be at work. */
+  async usedBy(server: Server, email: string) {
+    this.kill()
+    return new LocalDevice(this.name, this.folder, await Session.login(server, email))
+  }
+
   /** Whether its database can grow, until the process ends. */
   disk(disk: 'full' | 'free') {
     return this.tell({ disk })

@@ -230,10 +230,9 @@ export class Memory implements Witness {
     const there = new Set(living.map(({ id }) => id))
     const now = partsOf(living)
     // It had reached everybody before its deck or card was deleted.
-    const buried = partsOf(entities.filter(({ action, data }) => action === 'deleted' && data))
-    const copies = new Set(
-      [...now.values(), ...buried.values()].flatMap(({ copied, value }) => (copied ? [value] : [])),
-    )
+    const deleted = entities.filter(({ action, data }) => action === 'deleted' && data)
+    const buried = partsOf(deleted)
+    const copies = new Set([...now.values(), ...buried.values()].map(({ value }) => value))
     // Two devices may have moved two folders into each other: then the later move goes to the root, and stays there also
     // when the earlier one is taken back.
     const wasInside = (id: string, folder: string, passed = new Set<string>()): boolean => {
@@ -242,6 +241,12 @@ export class Memory implements Witness {
       return [...(this.written.get(`folder ${id} folder`)?.keys() ?? [])].some((each) =>
         wasInside(each, folder, passed),
       )
+    }
+    // Tags are too few to tell by them whether a copy of the card has them.
+    const cards = [...living, ...deleted].filter(({ kind }) => kind === 'card')
+    const hasCopy = (card: string) => {
+      const titles = this.written.get(`card ${card} title`)
+      return cards.some(({ id, data }) => id !== card && titles?.has(data.bundle.title.replace(copyMark, '')))
     }
     const lost = learning ? this.missingLearning(there, learning) : []
     for (const [slot, values] of this.written) {
@@ -257,6 +262,7 @@ export class Memory implements Witness {
           (copied && (copies.has(value) || this.removed.has(value)))
         )
           continue
+        if (slot.startsWith('card ') && slot.endsWith(' tags') && hasCopy(slot.split(' ')[1]!)) continue
         if (slot.startsWith('folder ') && names && wasInside(names, slot.split(' ')[1]!)) continue
         // Of a card's field that two devices changed, the version that surely is the later one stays.
         const stayed = kept ? [values.get(kept.value)] : [...values.values()]

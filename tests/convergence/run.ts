@@ -41,7 +41,9 @@ export async function converge(server: Server, { seed, steps, log = () => {} }: 
   const learning = seed % 3 === 0
   // The lease keeps an account's time right whenever the device is online.
   for (const device of devices) device.witness = memory
-  for (const device of devices) device.clock = chance.pick(learning ? [0, -100, 100] : [0, -7200, 3600, 90_000])
+  const setClock = (device: LocalDevice) =>
+    void (device.clock = chance.pick(learning ? [0, -100, 100] : [0, -7200, 3600, 90_000, -5_000_000]))
+  devices.forEach(setClock)
 
   async function edit(at = chance.below(devices.length)) {
     try {
@@ -75,7 +77,7 @@ export async function converge(server: Server, { seed, steps, log = () => {} }: 
     lessons = await devices[0]!.undisturbed(() => people[0]!.deckToLearn(5))
     for (const device of devices) {
       const { trouble } = device
-      device.trouble = undefined
+      Object.assign(device, { trouble: undefined, online: true })
       checkFailure((await device.synchronise(true)).error)
       device.trouble = trouble
     }
@@ -116,12 +118,15 @@ export async function converge(server: Server, { seed, steps, log = () => {} }: 
   /** What befalls a whole device. */
   async function misfortune(at: number) {
     const device = devices[at]!
-    const kind = chance.pick(['backup', 'restore', 'full', 'free', 'without an account'])
+    const kind = chance.pick(['backup', 'restore', 'full', 'free', 'away', 'clock', 'without an account'])
     log(`${device.name}: ${kind}`)
     if (kind === 'backup') device.backUp()
     // Whatever waits for the server is lost with the profile, and nobody can help it.
     if (kind === 'restore' && !(await device.undisturbed(() => waiting(device))).length) device.restore()
     if (kind === 'full' || kind === 'free') await device.undisturbed(() => device.disk(kind))
+    // Others may have changed everything by the time it is back.
+    if (kind === 'away') device.online = !device.online
+    if (kind === 'clock') setClock(device)
     if (kind === 'without an account') {
       device.signedOut = true
       for (let count = chance.below(12); count > 0; count--) await edit(at)
@@ -145,16 +150,17 @@ export async function converge(server: Server, { seed, steps, log = () => {} }: 
       await edit()
     } else if (chance.happens(0.1)) {
       await choose(device, chance, memory, log).catch((error) => checkFailure(error))
-    } else {
+    } else if (device.online) {
       const { phase, error, stage } = await device.synchronise(learning)
       log(`${device.name} synchronised: ${phase} ${stage ?? ''} ${error ? `${error.code} ${error.message}` : ''}`)
       checkFailure(error)
     }
   }
   site.returnDecks()
-  for (const device of devices) device.trouble = undefined
+  for (const device of devices) Object.assign(device, { trouble: undefined, online: true })
   await freeDisks()
   site.images(false)
+  site.plan()
   const found = learning ? await lacksImage(site, people[0]!, devices) : []
   return [...found, ...(await settled(server, email, devices, learning, chance, memory, log))]
 }
@@ -339,15 +345,13 @@ async function faults(device: LocalDevice, expected: Holdings): Promise<string[]
   found.push(...(await device.rows('SELECT json_quote("table") FROM pragma_foreign_key_check')))
   found.push(
     // An edit that the device accepted ends with the server, or in a conflict that was settled. Steps of learning may
-    // also go as a whole, or stay here when what was to be learned is gone.
+    // also go as a whole and under another name; the memory looks for them.
     ...(await device.rows(`SELECT json_quote('lost '||sequence||' '||action||' '||entity_kind||' '||entity_id)
-      FROM local_outbox o WHERE sync_retired=1 AND entity_kind!='folded'
+      FROM local_outbox o WHERE sync_retired=1 AND entity_kind NOT IN ('folded','study_run','test_session')
       AND NOT EXISTS(SELECT 1 FROM local_outbox p WHERE p.scope=o.scope
       AND p.entity_kind=o.entity_kind AND p.entity_id=o.entity_id AND p.sequence<=o.sequence
       AND p.sync_receipt->>'$.status' IN ('conflict','rejected'))
       AND NOT EXISTS(SELECT 1 FROM local_outbox whole WHERE whole.entity_id=o.entity_id AND whole.action='import')
-      AND entity_id NOT IN (SELECT id FROM local_installation_study_history UNION ALL
-        SELECT id FROM local_installation_test_history)
       AND entity_id NOT IN (SELECT payload->>'$.resultRoute.id' FROM local_outbox WHERE action='result_route')`)),
   )
   const before = text(await device.rows(indexed))

@@ -25,6 +25,8 @@ export class Site {
     ]
     if (this.withdrawn.size && chance.happens(0.3)) return this.returnDecks()
     if (chance.happens(0.1)) return this.images(chance.happens(0.5))
+    if (chance.happens(0.15))
+      return this.plan(chance.pick([{}, { limits: { personal_cards: 0 } }, { canCreate: false }]))
     if (decks.length && chance.happens(0.1)) return this.withdraw(chance.pick(decks).id)
     if (cards.length && chance.happens(0.7)) {
       const { id, data } = chance.pick(cards)
@@ -50,6 +52,12 @@ export class Site {
   images(lost: boolean) {
     this.server.do.loseUsedImages!(this.email, lost)
     return lost ? 'images are lost' : 'images are found'
+  }
+
+  /** The user's plan changes; without changes it allows everything. */
+  plan(changes = {}) {
+    this.server.do.plan!(this.email, { limits: null, canCreate: true, ...changes })
+    return `the plan is now ${JSON.stringify(changes)}`
   }
 
   private withdraw(deck: string) {

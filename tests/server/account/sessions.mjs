@@ -170,6 +170,10 @@ export const actions = {
     service.users.set(user.id, user)
     return { user_id: user.id, workspace_id: user.workspace.id }
   },
+  /** Changes what a user may do, as another plan would. */
+  plan(service, name, changes) {
+    Object.assign(service.user(name), changes)
+  },
   revokeDevice(service, id) {
     service.sessions.get(id).end = 'revoked'
   },
