@@ -1,5 +1,4 @@
 // Reading the largest deck archive there may be, against unpacking and hashing the same file with the usual tools.
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -9,6 +8,7 @@
 #include <string>
 
 #include "deck_archive/contents.h"
+#include "support.h"
 
 namespace {
 
@@ -59,9 +59,10 @@ template <typename Work>
 double fastest(const Work& work) {
     double best = 1e9;
     for (int i = 0; i < 5; ++i) {
-        const auto start = std::chrono::steady_clock::now();
-        if (!work()) std::exit(1);
-        best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+        const double time = bench::seconds([&] {
+            if (!work()) std::exit(1);
+        });
+        best = std::min(best, time);
     }
     return best;
 }
@@ -69,11 +70,8 @@ double fastest(const Work& work) {
 }  // namespace
 
 int main() {
-    const bool memory = std::filesystem::is_directory("/dev/shm");
-    std::string folder =
-        (memory ? std::filesystem::path("/dev/shm") : std::filesystem::temp_directory_path()) / "sorvela-bench-XXXXXX";
-    if (!mkdtemp(folder.data())) return 1;
-    const std::string path = folder + "/deck.sorvela";
+    const auto folder = bench::memory_directory();
+    const std::filesystem::path path = folder.path() / "deck.sorvela";
     if (!large_archive().write(container::File(std::fopen(path.c_str(), "wb")), "2026-01-01T00:00:00Z")) return 1;
 
     const double reading = fastest([&] {
@@ -81,9 +79,8 @@ int main() {
         bytes << std::ifstream(path, std::ios::binary).rdbuf();
         return contents::Archive::read(std::move(bytes).str()).has_value();
     });
-    const std::string tools = "cd " + folder + " && unzip -qo deck.sorvela && sha256sum */* >/dev/null";
+    const std::string tools = "cd " + folder.path().string() + " && unzip -qo deck.sorvela && sha256sum */* >/dev/null";
     const double unpacking = fastest([&] { return std::system(tools.c_str()) == 0; });
     std::printf("archive, against unzip\t%f\t1.5\t%.0f ms for %ju MB\n", reading / unpacking, reading * 1000,
                 static_cast<std::uintmax_t>(std::filesystem::file_size(path) / 1'000'000));
-    std::filesystem::remove_all(folder);
 }

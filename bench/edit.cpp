@@ -1,9 +1,6 @@
 // One card edit as the library grows: from the command to the committed row, on a disk that costs nothing.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
-#include <cstdlib>
-#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -11,24 +8,13 @@
 #include "library/edit.h"
 #include "library/library.h"
 #include "store/store.h"
+#include "support.h"
 
 namespace {
 
+using bench::id, bench::must, bench::seconds;
+
 constexpr int cards_in_deck = 50;
-
-template <typename Value, typename Error>
-Value must(std::expected<Value, Error> result) {
-    if (!result) {
-        std::fputs("the benchmark's library can't be built\n", stderr);
-        std::exit(1);
-    }
-    if constexpr (!std::is_void_v<Value>) return std::move(*result);
-}
-
-std::string id(char kind, int number) {
-    const std::string digits = std::to_string(number);
-    return std::string("0") + kind + std::string(24 - digits.size(), '0') + digits;
-}
 
 Json card(int number, std::int64_t expected_revision) {
     Json nodes = Json::array();
@@ -67,9 +53,7 @@ double edit_time(const library::Workspace& workspace, int cards, std::vector<int
     for (int i = 0; i < 400; ++i) {
         const int number = static_cast<int>(i * 7919LL % cards);
         const Json change = card(number, revisions[number]++);
-        const auto start = std::chrono::steady_clock::now();
-        must(library::edit(workspace, library::new_operation_id(), change));
-        times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+        times.push_back(1000 * seconds([&] { must(library::edit(workspace, library::new_operation_id(), change)); }));
     }
     std::ranges::nth_element(times, times.begin() + times.size() / 2);
     return times[times.size() / 2];
@@ -78,51 +62,44 @@ double edit_time(const library::Workspace& workspace, int cards, std::vector<int
 }  // namespace
 
 int main() {
-    const bool memory = std::filesystem::is_directory("/dev/shm");
-    std::string folder =
-        (memory ? std::filesystem::path("/dev/shm") : std::filesystem::temp_directory_path()) / "sorvela-bench-XXXXXX";
-    if (!mkdtemp(folder.data())) return 1;
-    {
-        auto store = must(store::Store::open(folder));
-        sql::Connection& connection = store.connection();
-        auto library = must(library::Library::open(connection, folder));
-        library::Context who;
-        who.user_id = "user";
-        who.workspace_id = "workspace";
-        who.current_time = 1'750'000'000;
-        who.can_create = true;
+    const auto folder = bench::memory_directory();
+    auto store = must(store::Store::open(folder));
+    sql::Connection& connection = store.connection();
+    auto library = must(library::Library::open(connection, folder));
+    library::Context who;
+    who.user_id = "user";
+    who.workspace_id = "workspace";
+    who.current_time = 1'750'000'000;
+    who.can_create = true;
 
-        std::vector<int> revisions;
-        const auto grow = [&](int cards) {
-            auto transaction = must(sql::Transaction::begin_immediate(connection));
-            library::Workspace workspace = must(library.workspace(connection, who));
-            workspace.scope = must(library::ensure_workspace(connection, who.user_id, who.workspace_id));
-            for (int number = static_cast<int>(revisions.size()); number < cards; ++number) {
-                if (number % cards_in_deck == 0) {
-                    const std::string deck = id('D', number / cards_in_deck);
-                    must(library::edit_in(transaction, workspace, library::new_operation_id(),
-                                          Json{{"kind", "deck"},
-                                               {"action", "create"},
-                                               {"id", deck},
-                                               {"lineId", deck},
-                                               {"deckKind", "deck"},
-                                               {"title", "Колода"}}));
-                }
-                must(library::edit_in(transaction, workspace, library::new_operation_id(), card(number, 0)));
-                revisions.push_back(1);
+    std::vector<int> revisions;
+    const auto grow = [&](int cards) {
+        auto transaction = must(sql::Transaction::begin_immediate(connection));
+        library::Workspace workspace = must(library.workspace(connection, who));
+        workspace.scope = must(library::ensure_workspace(connection, who.user_id, who.workspace_id));
+        for (int number = static_cast<int>(revisions.size()); number < cards; ++number) {
+            if (number % cards_in_deck == 0) {
+                const std::string deck = id('D', number / cards_in_deck);
+                must(library::edit_in(transaction, workspace, library::new_operation_id(),
+                                      Json{{"kind", "deck"},
+                                           {"action", "create"},
+                                           {"id", deck},
+                                           {"lineId", deck},
+                                           {"deckKind", "deck"},
+                                           {"title", "Колода"}}));
             }
-            must(transaction.commit());
-        };
-        grow(100);
-        const double small = edit_time(must(library.workspace(connection, who)), 100, revisions);
-        grow(10'000);
-        const double large = edit_time(must(library.workspace(connection, who)), 10'000, revisions);
-        std::printf("edit, growth\t%f\t1.5\t%.2f ms among 100 cards, %.2f ms among 10,000\n", large / small, small,
-                    large);
-        // With limits, what the workspace holds is counted before and after.
-        who.limits = Json{{"personal_cards", 20'000}, {"user_recall_items", 60'000}, {"media_storage_bytes", 1}};
-        std::printf("edit with limits, ms\t%f\t20\tamong 10,000 cards\n",
-                    edit_time(must(library.workspace(connection, who)), 10'000, revisions));
-    }
-    std::filesystem::remove_all(folder);
+            must(library::edit_in(transaction, workspace, library::new_operation_id(), card(number, 0)));
+            revisions.push_back(1);
+        }
+        must(transaction.commit());
+    };
+    grow(100);
+    const double small = edit_time(must(library.workspace(connection, who)), 100, revisions);
+    grow(10'000);
+    const double large = edit_time(must(library.workspace(connection, who)), 10'000, revisions);
+    std::printf("edit, growth\t%f\t1.5\t%.2f ms among 100 cards, %.2f ms among 10,000\n", large / small, small, large);
+    // With limits, what the workspace holds is counted before and after.
+    who.limits = Json{{"personal_cards", 20'000}, {"user_recall_items", 60'000}, {"media_storage_bytes", 1}};
+    std::printf("edit with limits, ms\t%f\t20\tamong 10,000 cards\n",
+                edit_time(must(library.workspace(connection, who)), 10'000, revisions));
 }

@@ -1,9 +1,7 @@
 // Signing in on a device that was used for a year without an account: 10,000 cards, each edited since, 10,000 opened in
 // study runs, 100,000 ratings, tests and drafts, all moved into the account. Then what every sent operation repeats.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
-#include <filesystem>
 #include <string>
 
 #include "base/identifier.h"
@@ -11,31 +9,17 @@
 #include "library/installation_history.h"
 #include "library/workspace.h"
 #include "store/store.h"
+#include "support.h"
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using bench::id, bench::must, bench::seconds;
 
 constexpr int decks = 200;
 constexpr int cards_per_deck = 50;
 constexpr int recall_items_per_card = 3;
 constexpr int runs_per_deck = 5;
 constexpr int ratings = 100'000;
-
-std::string id(char kind, int number) {
-    char text[40];
-    std::snprintf(text, sizeof text, "01ARZ3NDEKTSV4RR%c%09d", kind, number);
-    return text;
-}
-
-template <typename Value, typename Error>
-Value must(std::expected<Value, Error> result) {
-    if (!result) {
-        std::fputs("the benchmark's library can't be built or moved\n", stderr);
-        std::exit(1);
-    }
-    if constexpr (!std::is_void_v<Value>) return std::move(*result);
-}
 
 struct Device {
     sql::Connection& connection;
@@ -124,58 +108,46 @@ struct Device {
     }
 };
 
-template <typename Work>
-double seconds(Work&& work) {
-    const auto start = Clock::now();
-    work();
-    return std::chrono::duration<double>(Clock::now() - start).count();
-}
-
 }  // namespace
 
 int main() {
-    char directory[] = "/tmp/sorvela-bench-XXXXXX";
-    if (!mkdtemp(directory)) return 1;
+    const test::TemporaryDirectory directory;
+    auto store = must(store::Store::open(directory));
+    sql::Connection& connection = store.connection();
+    const std::string installation = must(store.installation_id());
     {
-        auto store = must(store::Store::open(directory));
-        sql::Connection& connection = store.connection();
-        const std::string installation = must(store.installation_id());
-        {
-            auto transaction = must(sql::Transaction::begin_immediate(connection));
-            Device device{connection, must(library::ensure_workspace(connection, "@installation", installation))};
-            for (int deck = 0; deck < decks; ++deck) device.add_deck(deck);
-            for (int deck = 0; deck < decks; ++deck) device.learn(deck);
-            for (int number = 0; number < ratings; ++number) device.rate(number);
-            must(transaction.commit());
-        }
-        const double moved = seconds([&] {
-            auto transaction = must(sql::Transaction::begin_immediate(connection));
-            must(library::installation::bind_materials(transaction, installation, "user", "workspace"));
-            must(transaction.commit());
-        });
-        const auto count = [&](const char* condition) {
-            return must(connection.first_integer(
-                            std::string("SELECT count(*) FROM local_outbox o JOIN local_workspaces w "
-                                        "ON w.id=o.scope WHERE w.user_id='user' AND ") +
-                            condition))
-                .value_or(0);
-        };
-        std::printf("hand-over\t%.2f\t8\ts, %lld of %d ratings to be sent\n", moved,
-                    static_cast<long long>(count("entity_kind='review_event' AND sync_receipt IS NULL")), ratings);
-
-        const auto scope = must(connection.first_integer("SELECT id FROM local_workspaces WHERE user_id='user'"));
-        const auto enqueue = [&] {
-            auto transaction = must(sql::Transaction::begin_immediate(connection));
-            must(library::installation_history::enqueue_runs(transaction, *scope));
-            must(library::installation_history::enqueue_tests(transaction, *scope));
-            must(transaction.commit());
-        };
-        const double queued = seconds(enqueue);
-        std::printf("hand-over, runs queued\t%.2f\t3\ts, %lld runs and tests\n", queued,
-                    static_cast<long long>(count("entity_kind IN ('study_run','test_session')")));
-        double repeated = 1e9;
-        for (int round = 0; round < 5; ++round) repeated = std::min(repeated, seconds(enqueue));
-        std::printf("hand-over, each send\t%.2f\t5\tms\n", repeated * 1000);
+        auto transaction = must(sql::Transaction::begin_immediate(connection));
+        Device device{connection, must(library::ensure_workspace(connection, "@installation", installation))};
+        for (int deck = 0; deck < decks; ++deck) device.add_deck(deck);
+        for (int deck = 0; deck < decks; ++deck) device.learn(deck);
+        for (int number = 0; number < ratings; ++number) device.rate(number);
+        must(transaction.commit());
     }
-    std::filesystem::remove_all(directory);
+    const double moved = seconds([&] {
+        auto transaction = must(sql::Transaction::begin_immediate(connection));
+        must(library::installation::bind_materials(transaction, installation, "user", "workspace"));
+        must(transaction.commit());
+    });
+    const auto count = [&](const char* condition) {
+        return must(connection.first_integer(std::string("SELECT count(*) FROM local_outbox o JOIN local_workspaces w "
+                                                         "ON w.id=o.scope WHERE w.user_id='user' AND ") +
+                                             condition))
+            .value_or(0);
+    };
+    std::printf("hand-over\t%.2f\t8\ts, %lld of %d ratings to be sent\n", moved,
+                static_cast<long long>(count("entity_kind='review_event' AND sync_receipt IS NULL")), ratings);
+
+    const auto scope = must(connection.first_integer("SELECT id FROM local_workspaces WHERE user_id='user'"));
+    const auto enqueue = [&] {
+        auto transaction = must(sql::Transaction::begin_immediate(connection));
+        must(library::installation_history::enqueue_runs(transaction, *scope));
+        must(library::installation_history::enqueue_tests(transaction, *scope));
+        must(transaction.commit());
+    };
+    const double queued = seconds(enqueue);
+    std::printf("hand-over, runs queued\t%.2f\t3\ts, %lld runs and tests\n", queued,
+                static_cast<long long>(count("entity_kind IN ('study_run','test_session')")));
+    double repeated = 1e9;
+    for (int round = 0; round < 5; ++round) repeated = std::min(repeated, seconds(enqueue));
+    std::printf("hand-over, each send\t%.2f\t5\tms\n", repeated * 1000);
 }

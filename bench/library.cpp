@@ -2,14 +2,13 @@
 #include "library/library.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <functional>
 #include <random>
 
 #include "library/search.h"
 #include "library/snapshot.h"
-#include "support/profile.h"
+#include "support.h"
 
 namespace {
 
@@ -20,9 +19,7 @@ constexpr int cards_in_deck = 50;
 double milliseconds(int runs, const std::function<void()>& work) {
     std::vector<double> times;
     for (int i = 0; i < runs; ++i) {
-        const auto start = std::chrono::steady_clock::now();
-        work();
-        times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+        times.push_back(1000 * bench::seconds(work));
     }
     std::ranges::nth_element(times, times.begin() + runs / 2);
     return times[static_cast<std::size_t>(runs / 2)];

@@ -1,36 +1,20 @@
 // The review queue in a library of 10,000 cards with 30,000 recall items, as the ratings of the years pile up: a deck's
 // queue, which is what the review screen opens.
-#include <chrono>
 #include <cstdio>
-#include <filesystem>
 #include <string>
 
 #include "library/library.h"
 #include "library/review.h"
 #include "store/store.h"
+#include "support.h"
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using bench::id, bench::must, bench::seconds;
 
 constexpr int decks = 200;
 constexpr int cards_per_deck = 50;
 constexpr int recall_items_per_card = 3;
-
-std::string id(char kind, int number) {
-    char text[40];
-    std::snprintf(text, sizeof text, "01ARZ3NDEKTSV4RR%c%09d", kind, number);
-    return text;
-}
-
-template <typename Value, typename Error>
-Value must(std::expected<Value, Error> result) {
-    if (!result) {
-        std::fputs("the benchmark's library can't be built\n", stderr);
-        std::exit(1);
-    }
-    if constexpr (!std::is_void_v<Value>) return std::move(*result);
-}
 
 void add_material(sql::Connection& connection, std::int64_t scope) {
     auto transaction = must(sql::Transaction::begin_immediate(connection));
@@ -106,10 +90,11 @@ double milliseconds(sql::Connection& connection, std::int64_t scope, const libra
                     const library::review::Query& query, std::size_t& items) {
     double best = 1e9;
     for (int round = 0; round < 5; ++round) {
-        const auto start = Clock::now();
-        const Json answer =
-            must(library::review::run(connection, scope, context, {library::review::Queue{query, false}}));
-        best = std::min(best, std::chrono::duration<double, std::milli>(Clock::now() - start).count());
+        Json answer;
+        const double time = seconds([&] {
+            answer = must(library::review::run(connection, scope, context, {library::review::Queue{query, false}}));
+        });
+        best = std::min(best, time * 1000);
         items = answer["items"].items()->size();
     }
     return best;
@@ -118,27 +103,23 @@ double milliseconds(sql::Connection& connection, std::int64_t scope, const libra
 }  // namespace
 
 int main() {
-    char directory[] = "/tmp/sorvela-bench-XXXXXX";
-    if (!mkdtemp(directory)) return 1;
-    {
-        auto store = must(store::Store::open(directory));
-        sql::Connection& connection = store.connection();
-        library::Context context;
-        context.user_id = library::installation_user;
-        context.workspace_id = must(store.installation_id());
-        const std::int64_t scope = must(library::ensure_workspace(connection, context.user_id, context.workspace_id));
-        add_material(connection, scope);
+    const test::TemporaryDirectory directory;
+    auto store = must(store::Store::open(directory));
+    sql::Connection& connection = store.connection();
+    library::Context context;
+    context.user_id = library::installation_user;
+    context.workspace_id = must(store.installation_id());
+    const std::int64_t scope = must(library::ensure_workspace(connection, context.user_id, context.workspace_id));
+    add_material(connection, scope);
 
-        library::review::Query deck;
-        deck.deck_id = id('D', 7);
-        int ratings = 0;
-        for (const int target : {0, 25'000, 50'000, 100'000}) {
-            add_ratings(connection, scope, ratings, target);
-            ratings = target;
-            std::size_t items = 0;
-            const double time = milliseconds(connection, scope, context, deck, items);
-            std::printf("review-queue\t%.2f\t100\tms for %zu items after %d ratings\n", time, items, ratings);
-        }
+    library::review::Query deck;
+    deck.deck_id = id('D', 7);
+    int ratings = 0;
+    for (const int target : {0, 25'000, 50'000, 100'000}) {
+        add_ratings(connection, scope, ratings, target);
+        ratings = target;
+        std::size_t items = 0;
+        const double time = milliseconds(connection, scope, context, deck, items);
+        std::printf("review-queue\t%.2f\t100\tms for %zu items after %d ratings\n", time, items, ratings);
     }
-    std::filesystem::remove_all(directory);
 }

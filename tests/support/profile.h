@@ -19,8 +19,8 @@ namespace test {
 // An empty directory that goes with the test.
 class TemporaryDirectory {
 public:
-    TemporaryDirectory() {
-        std::string name = (std::filesystem::temp_directory_path() / "sorvela-test-XXXXXX").string();
+    explicit TemporaryDirectory(const std::filesystem::path& parent = std::filesystem::temp_directory_path()) {
+        std::string name = (parent / "sorvela-test-XXXXXX").string();
         if (!mkdtemp(name.data())) throw std::runtime_error("no temporary directory");
         path_ = name;
     }
