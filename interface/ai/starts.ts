@@ -156,7 +156,7 @@ export function useStarts(
     }
   }
 
-  return { pending, inFlight, recovering, unconfirmed, readPending, begin, retry }
+  return { pending, recovering, unconfirmed, readPending, begin, retry }
 }
 
 export const confirmFirst = 'Подтвердите отправку предыдущего запроса.'

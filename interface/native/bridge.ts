@@ -1,5 +1,6 @@
 import { HttpError } from '@/shared/errors'
 import type { ImageDrop } from '@/shared/provided'
+import { base64ToBytes } from './fileData'
 import { windowShell } from './shell'
 
 export { errorCode, errorText, HttpError, type UiError } from '@/shared/errors'
@@ -269,10 +270,7 @@ export const subscribeImageDrop = (handler: (drop: ImageDrop) => void): Promise<
       point: { x, y },
       async read() {
         const images = await invoke<{ name: string; mime: string; data: string }[]>('read_image_drop', { id })
-        return images.map(
-          ({ name, mime, data }) =>
-            new File([Uint8Array.from(atob(data), (character) => character.charCodeAt(0))], name, { type: mime }),
-        )
+        return images.map(({ name, mime, data }) => new File([base64ToBytes(data)], name, { type: mime }))
       },
     }),
   )

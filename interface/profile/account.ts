@@ -42,9 +42,6 @@ export class Account {
   get canWrite() {
     return this.status.value.can_create
   }
-  get downloadQuotaBytes() {
-    return this.status.value.download_quota_bytes
-  }
   get online() {
     return this.connection.online.value
   }

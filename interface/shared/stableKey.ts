@@ -1,4 +1,7 @@
-/** A text that is equal for structurally equal values, whatever the order in which their members were set. */
+/**
+ * A text that is equal for structurally equal values, whatever the order in which their members were set: JSON with sorted
+ * keys and no spaces. Answers of the AI name content by hashes of this text, so its form is fixed.
+ */
 export function stableKey(value: unknown): string {
   if (value === undefined || value === null) return 'null'
   if (Array.isArray(value)) return `[${value.map(stableKey).join(',')}]`

@@ -2,9 +2,10 @@ import { richTextToPlain, sanitizeRichText } from '@/document/richText'
 import type { CardBundle, CardNode, TableNode } from '@/document/types'
 import { isBlocked } from '@/editor/model/selection'
 import { findCell } from '@/editor/model/tableOperations'
+import { stableKey } from '@/shared/stableKey'
 import { volumeActions, type AiAction } from '../actions'
 import type { CellAddress, Snapshot } from '../types'
-import { canonicalJson, fingerprint } from './fingerprint'
+import { fingerprint } from './fingerprint'
 import { improvementSnapshot } from './improvement'
 import { metadataOf, type CardSource, type Chosen } from './source'
 import { indexHtml, textFingerprint } from './textIndex'
@@ -139,10 +140,10 @@ function textBlock(source: CardSource, action: AiAction, { node, cell, selection
   const whole = cell && !selection
   const own = node ? (node.type === 'table' ? contentBlockOf(node) : blockOf(node)) : undefined
   const others = deepens ? blocksOf(visible(bundle)).filter(({ node_id }) => node_id !== node?.id) : []
-  const known = new Set<string>([canonicalJson([own?.type, own?.content])])
+  const known = new Set<string>([stableKey([own?.type, own?.content])])
   let room = surroundingBytes
   const surrounding = others.filter((block) => {
-    const key = canonicalJson([block.type, block.content])
+    const key = stableKey([block.type, block.content])
     if (known.has(key)) return false
     known.add(key)
     return (room -= byteSize(block)) > 0

@@ -1,6 +1,6 @@
 import type { CardDocument, CardNode } from '@/document/types'
 import { richTextToPlain, sanitizeRichText } from '@/document/richText'
-import { canonicalJson } from '../card/fingerprint'
+import { stableKey } from '@/shared/stableKey'
 import { keepsDiagram, keepsText } from './compactGuards'
 
 export const compactLimits = {
@@ -47,7 +47,7 @@ export interface CompactChange {
 export function layoutHash(value: unknown): string {
   let fnv = 2166136261
   let other = 5381
-  for (const unit of canonicalJson(value).split('')) {
+  for (const unit of stableKey(value).split('')) {
     const code = unit.charCodeAt(0)
     fnv = Math.imul(fnv ^ code, 16777619)
     other = Math.imul(other, 33) ^ code

@@ -2,7 +2,7 @@ import { gridCell, standardGrid, standardPage } from '@/document/page'
 import type { CardDocument, CardNode } from '@/document/types'
 import { clampIntoPage, type Box } from '@/editor/model/blockGeometry'
 import { clone } from '@/editor/model/bundleEdit'
-import { canonicalJson } from '../card/fingerprint'
+import { stableKey } from '@/shared/stableKey'
 import { panelInset } from './surface'
 import type { Candidate, LayoutInput, Sample } from './types'
 
@@ -66,6 +66,6 @@ function keptPart(node: CardNode): unknown {
 
 /** A fault in the search must never reach what the card says. */
 export function checkKept(before: CardDocument, after: CardDocument) {
-  const kept = ({ nodes }: CardDocument) => canonicalJson(nodes.map(keptPart))
+  const kept = ({ nodes }: CardDocument) => stableKey(nodes.map(keptPart))
   if (kept(before) !== kept(after)) throw new Error('Layout modified immutable content')
 }

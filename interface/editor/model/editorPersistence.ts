@@ -2,6 +2,7 @@ import { dropUnusedLocalAssets, localDocumentHash, normalizeDescription } from '
 import { normalizeDocument } from '@/document/normalize'
 import type { CardSnapshot, EditorGateway } from '@/material/types'
 import { runWithIncidentEvent } from '@/incident/trail'
+import { base64ToBytes } from '@/native/fileData'
 import { errorCode } from '@/shared/errors'
 import { stableKey } from '@/shared/stableKey'
 import type { CardAsset, CardBundle } from '@/document/types'
@@ -174,6 +175,5 @@ const contentOf = (bundle: CardBundle) =>
 function fileFromDataUrl({ url, name, mimeType }: CardAsset): File | null {
   const data = /^data:([^;,]*);base64,(.*)$/s.exec(url)
   if (!data) return null
-  const bytes = Uint8Array.from(atob(data[2]!), (character) => character.charCodeAt(0))
-  return new File([bytes], name, { type: data[1] || mimeType })
+  return new File([base64ToBytes(data[2]!)], name, { type: data[1] || mimeType })
 }

@@ -135,7 +135,6 @@ export function useTableEditing(session: EditorSession, text: TextEditing, gestu
 
   return {
     node,
-    currentCell,
     pressCell,
     pressText,
     onTab,

@@ -1,4 +1,4 @@
-import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
+import { nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import type { TableCellAddress } from '@/document/rendererTypes'
 import { sampleText } from '@/document/factories'
 import { editedRichText, tidyEditable } from '@/document/text/richTextView'
@@ -257,7 +257,6 @@ export function useTextEditing(session: EditorSession) {
     write,
     cell,
     formatting,
-    canFormat: computed(() => root.value !== null),
     bindTextElement(element: HTMLElement | null, node: CardNode) {
       if (element) elements.set(node.id, element)
       else elements.delete(node.id)
