@@ -86,24 +86,14 @@ std::optional<std::string> Assets::get(std::string_view key) const {
     return bytes;
 }
 
-std::vector<std::string> Assets::keys() const {
-    std::vector<std::string> keys;
-    if (folder_.empty()) {
-        for (const auto& file : embedded_files) keys.emplace_back(file.key);
-        return keys;
-    }
-    std::error_code error;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_, error))
-        if (entry.is_regular_file()) keys.push_back("/" + entry.path().lexically_relative(folder_).string());
-    std::ranges::sort(keys);
-    return keys;
-}
-
 std::vector<std::string> Assets::script_hashes() const {
     if (folder_.empty()) return {embedded_script_hashes.begin(), embedded_script_hashes.end()};
     std::vector<std::string> hashes;
-    for (const auto& key : keys())
-        if (key.ends_with(".js")) hashes.push_back(hash_source(get(key).value_or("")));
+    std::error_code error;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_, error)) {
+        if (!entry.is_regular_file() || entry.path().extension() != ".js") continue;
+        hashes.push_back(hash_source(get("/" + entry.path().lexically_relative(folder_).string()).value_or("")));
+    }
     std::ranges::sort(hashes);
     return hashes;
 }

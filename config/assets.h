@@ -21,14 +21,14 @@ public:
 
     // Nothing when the key is absent or its data does not decompress.
     std::optional<std::string> get(std::string_view key) const;
-    std::vector<std::string> keys() const;
-    // The policy source 'sha256-…' of every script module and of nothing else, sorted.
-    std::vector<std::string> script_hashes() const;
 
     // Answers a page's request. A path that names no file falls back to the start page.
     std::optional<window_shell::Asset> serve(std::string_view request_path) const;
 
 private:
+    // The policy source 'sha256-…' of every script module and of nothing else, sorted.
+    std::vector<std::string> script_hashes() const;
+
     std::filesystem::path folder_;  // empty: embedded
 };
 

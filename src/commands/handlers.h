@@ -12,6 +12,8 @@ Answer session_revalidate(const Caller&, const Arguments&);
 Answer session_devices(const Caller&, const Arguments&);
 Answer session_revoke_device(const Caller&, const Arguments&);
 Answer session_billing(const Caller&, const Arguments&);
+
+// requests.cpp
 Answer sync_http(const Caller&, const Arguments&);
 Answer profile_http(const Caller&, const Arguments&);
 Answer ai_request(const Caller&, const Arguments&);

@@ -104,7 +104,7 @@ bool offer_recovery(Desktop& desktop, const incident::Input& report, const std::
 
 // Tells what happened before this start, while the profile is still closed and can be restored.
 bool offer_after_trouble(Desktop& desktop, bool recovery_asked) {
-    incident::prune_draft(desktop.data_directory);
+    incident::prune_drafts(desktop.data_directory);
     const auto crash = incident::take_crash(desktop.data_directory);
     if (recovery_asked || recovery::awaiting_start(desktop.data_directory)) {
         return offer_recovery(

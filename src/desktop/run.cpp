@@ -98,7 +98,7 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
     if (!gtk_init_check(nullptr, nullptr)) return Problem("Нет доступа к экрану.");
     window_shell::try_sandbox();
     set_default_icon(desktop.surroundings.assets);
-    incident::OPERATION = incident::Operation{"app_start", "prepare"};
+    incident::current_operation = incident::Operation{"app_start", "prepare"};
     incident::origin(std::nullopt);
     remember_crashes(desktop);
     incident::watch_signals(data_directory, std::nullopt);

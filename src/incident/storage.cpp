@@ -161,6 +161,6 @@ std::vector<Draft> recovery_drafts(const fs::path& data) {
     return drafts;
 }
 
-void prune_draft(const fs::path& data) { recovery_drafts(data); }
+void prune_drafts(const fs::path& data) { recovery_drafts(data); }
 
 }  // namespace incident

@@ -28,7 +28,7 @@ struct Draft {
 // The newest first.
 std::vector<Draft> recovery_drafts(const std::filesystem::path& data);
 // Deletes expired drafts.
-void prune_draft(const std::filesystem::path& data);
+void prune_drafts(const std::filesystem::path& data);
 std::filesystem::path draft_path(const std::filesystem::path& data, const Input& report);
 
 // Replaces the file whole. The time, if there is one, becomes its modification time.

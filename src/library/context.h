@@ -9,7 +9,7 @@
 namespace library {
 
 inline constexpr const char* installation_user = "@installation";
-inline constexpr const char* INSTALLER_DECK_ID = "01M49THV00HM52H949E3WZE96Y";
+inline constexpr const char* installer_deck_id = "01M49THV00HM52H949E3WZE96Y";  // the built-in deck
 
 // For whom one library command runs, with which right, at which time and within which limits.
 // Built anew for each command and only read by it.

@@ -40,7 +40,7 @@ Result<Json> open_card(const Workspace& workspace, const std::string& id) {
         TRY_LET(const auto onboarding, installation::onboarding_fallback(connection, scope));
         if (!onboarding) return card;
         card = card_projection(connection, onboarding->scope, id, false);
-        if (card && (*card)["bundle"]["deckId"].text() != INSTALLER_DECK_ID) {
+        if (card && (*card)["bundle"]["deckId"].text() != installer_deck_id) {
             return std::unexpected(LibraryError::Missing);
         }
     }

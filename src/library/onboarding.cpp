@@ -35,7 +35,7 @@ Result<std::vector<Target>> image_targets(sql::Connection& connection, std::int6
                              " UNION ALL SELECT 'deck',d.id,c.id,c.card_key,c.local_revision FROM local_decks d"
                              " JOIN local_cards c ON c.scope=d.scope AND c.id=d.cover_card_id"
                              " WHERE d.scope=?1 AND d.id=?2 AND d.installer_digest=?3",
-                             scope, INSTALLER_DECK_ID, digest));
+                             scope, installer_deck_id, digest));
     std::vector<Target> targets;
     while (true) {
         TRY_LET(const bool more, row.step());
@@ -116,17 +116,17 @@ Result<void> install(const Workspace& workspace, std::string_view archive_bytes,
     const std::string digest = store::fingerprint(archive_bytes);
     TRY_LET(const auto excluded,
             connection.first_integer("SELECT EXISTS(SELECT 1 FROM installation_deck_exclusions WHERE line_id=?)",
-                                     INSTALLER_DECK_ID));
+                                     installer_deck_id));
     if (excluded == 1) return {};
     TRY_LET(
         const auto installed,
         connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_decks d JOIN local_workspaces w ON w.id=d.scope"
                                  " WHERE w.user_id=? AND w.workspace_id=? AND d.line_id=? AND d.installer_digest=?)",
-                                 context.user_id, context.workspace_id, INSTALLER_DECK_ID, digest));
+                                 context.user_id, context.workspace_id, installer_deck_id, digest));
     if (installed != 1) {
         const auto archive = deck_archive::contents::Archive::read(archive_bytes);
         if (!archive) return std::unexpected(archive::library_error(archive.error()));
-        if (archive->deck["lineId"].text() != INSTALLER_DECK_ID) return std::unexpected(LibraryError::Storage);
+        if (archive->deck["lineId"].text() != installer_deck_id) return std::unexpected(LibraryError::Storage);
         TRY(archive::import(workspace, *archive, digest));
     }
 
@@ -143,7 +143,7 @@ Result<void> install(const Workspace& workspace, std::string_view archive_bytes,
 Result<void> exclude(const Workspace& workspace, const std::string& id) {
     sql::Connection& connection = workspace.connection;
     const std::int64_t scope = workspace.scope;
-    if (id != INSTALLER_DECK_ID) return std::unexpected(LibraryError::Missing);
+    if (id != installer_deck_id) return std::unexpected(LibraryError::Missing);
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
     TRY_LET(const auto source, installation::onboarding_fallback(connection, scope));
     if (!source) return std::unexpected(LibraryError::Missing);

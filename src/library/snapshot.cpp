@@ -78,9 +78,9 @@ Result<std::optional<std::int64_t>> borrowed_onboarding(sql::Connection& connect
 
 Result<void> add_onboarding_routes(WrittenList& list, sql::Connection& connection, std::int64_t source) {
     TRY_LET(auto routes,
-            connection.rows<Json>(ROUTE_SUMMARY " WHERE scope=? AND deck_id=? ORDER BY id", source, INSTALLER_DECK_ID));
+            connection.rows<Json>(ROUTE_SUMMARY " WHERE scope=? AND deck_id=? ORDER BY id", source, installer_deck_id));
     if (std::ranges::none_of(routes, [](const Json& route) { return route["isDefault"] == Json(1); })) {
-        TRY_LET(Json route, installation::default_route(connection, source, INSTALLER_DECK_ID));
+        TRY_LET(Json route, installation::default_route(connection, source, installer_deck_id));
         routes.push_back(std::move(route));
     }
     for (const Json& route : routes) list.add(route.dump());
@@ -113,14 +113,14 @@ Result<Json> overview(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(const auto onboarding, borrowed_onboarding(connection, scope));
     if (onboarding) {
         std::erase_if(catalog, [](const Json& entry) {
-            return entry["type"].text() == "system" && entry["line_id"].text() == INSTALLER_DECK_ID;
+            return entry["type"].text() == "system" && entry["line_id"].text() == installer_deck_id;
         });
         static const std::string deck_sql = std::string(deck_summary_query) + " WHERE d.scope=? AND d.id=?";
-        TRY(decks.add_rows(connection, deck_sql, *onboarding, INSTALLER_DECK_ID));
+        TRY(decks.add_rows(connection, deck_sql, *onboarding, installer_deck_id));
         TRY(counts.add_rows(connection,
                             "SELECT json_array(c.deck_id," COUNTED " FROM local_cards c WHERE c.scope=? AND c.deck_id=?"
                             " GROUP BY c.deck_id",
-                            *onboarding, INSTALLER_DECK_ID));
+                            *onboarding, installer_deck_id));
     }
     TRY_LET(auto programs, downloads::library_programs(connection, scope));
 
@@ -142,7 +142,7 @@ Result<Json> snapshot(sql::Connection& connection, std::int64_t scope) {
     TRY(add_routes(routes, connection, scope));
     TRY_LET(const auto onboarding, borrowed_onboarding(connection, scope));
     if (onboarding) {
-        TRY(cards.add(connection, "c.scope=? AND c.deck_id=?", {*onboarding, INSTALLER_DECK_ID}));
+        TRY(cards.add(connection, "c.scope=? AND c.deck_id=?", {*onboarding, installer_deck_id}));
         TRY(add_onboarding_routes(routes, connection, *onboarding));
     }
     whole.set("version", std::move(read_version));

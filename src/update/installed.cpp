@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
+#include <string_view>
 
 #include "files/staged_file.h"
 #include "update/environment.h"
@@ -16,6 +17,13 @@ namespace update {
 namespace {
 
 constexpr std::size_t header_size = 11;
+
+bool appimage_header(std::string_view bytes) {
+    return bytes.size() >= header_size &&
+           bytes.starts_with("\x7F"
+                             "ELF") &&
+           bytes.substr(8, 3) == "AI\x02";
+}
 
 std::unexpected<std::string> not_installed() {
     return std::unexpected<std::string>("Не удалось установить обновление. Откройте «Помощь» и повторите попытку.");
@@ -31,13 +39,6 @@ void remove_abandoned(const std::filesystem::path& folder) {
 }
 
 }  // namespace
-
-bool appimage_header(std::string_view bytes) {
-    return bytes.size() >= header_size &&
-           bytes.starts_with("\x7F"
-                             "ELF") &&
-           bytes.substr(8, 3) == "AI\x02";
-}
 
 std::optional<std::filesystem::path> appimage_path() {
     const char* named = std::getenv("APPIMAGE");

@@ -4,12 +4,10 @@
 #include <filesystem>
 #include <optional>
 #include <string>
-#include <string_view>
 
 // The application updates itself only when it runs from an installed AppImage, whose path the runtime passes on.
 namespace update {
 
-bool appimage_header(std::string_view bytes);
 std::optional<std::filesystem::path> appimage_path();
 bool available();
 

@@ -23,7 +23,9 @@ TEST(IncidentOrigin, LeavesOutWhatIsNotKnown) {
 }
 
 TEST(IncidentOperation, PutsTheEarlierStageBackEvenAfterAFault) {
-    const auto stage = [] { return incident::OPERATION ? incident::OPERATION->operation : std::string("none"); };
+    const auto stage = [] {
+        return incident::current_operation ? incident::current_operation->operation : std::string("none");
+    };
     incident::operation("outer", "a", [&] {
         EXPECT_THROW(incident::operation("inner", "b", []() -> int { throw 1; }), int);
         EXPECT_EQ(stage(), "outer");

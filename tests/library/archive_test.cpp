@@ -135,18 +135,18 @@ TEST(DeckArchive, ReplacesTheBuiltInDeckInPlace) {
     EXPECT_EQ(editor.integer("SELECT count(*) FROM local_outbox"), 0);
     editor.edit(Editor::selection(test::id("S01"), "create", {cards.substr(27), cards.substr(0, 26)}));
     EXPECT_EQ(install("two"), cards);
-    EXPECT_EQ(editor.text("SELECT installer_digest FROM local_decks WHERE id=?", library::INSTALLER_DECK_ID), "two");
+    EXPECT_EQ(editor.text("SELECT installer_digest FROM local_decks WHERE id=?", library::installer_deck_id), "two");
     EXPECT_EQ(editor.text("SELECT group_concat(card_id) FROM (SELECT card_id FROM local_card_refs ORDER BY position)"),
               cards.substr(27) + "," + cards.substr(0, 26));
     EXPECT_EQ(editor.integer("SELECT count(*) FROM local_assets"), 2);
-    EXPECT_EQ(editor.edit(Editor::removal("deck", library::INSTALLER_DECK_ID)),
+    EXPECT_EQ(editor.edit(Editor::removal("deck", library::installer_deck_id)),
               Json("Нет разрешения на это действие с локальными материалами."));
 }
 
 TEST(DeckArchive, InstallsTheBuiltInDeckUntilItIsExcluded) {
     Editor editor;
     Archive archive = deck_archive::sample_archive();
-    archive.deck.set("lineId", library::INSTALLER_DECK_ID);
+    archive.deck.set("lineId", library::installer_deck_id);
     const std::string bytes = *deck_archive::written(archive);
     const std::string webp = "UklGRgAAAABXRUJQ";
     const Json image{{"hash", store::fingerprint(std::string("RIFF\0\0\0\0WEBP", 12))},
@@ -166,7 +166,7 @@ TEST(DeckArchive, InstallsTheBuiltInDeckUntilItIsExcluded) {
     EXPECT_EQ(start(), 3);
     EXPECT_EQ(editor.revision(), revision);
 
-    const Json exclude{{"type", "exclude_installer_deck"}, {"id", library::INSTALLER_DECK_ID}};
+    const Json exclude{{"type", "exclude_installer_deck"}, {"id", library::installer_deck_id}};
     EXPECT_TRUE(must(editor.run_command(exclude)).is_null());
     EXPECT_EQ(editor.revision(), revision + 1);
     EXPECT_EQ(start(), 0);

@@ -113,7 +113,7 @@ TEST_F(Snapshot, HidesWhatTheAccountMayNotSee) {
 }
 
 TEST_F(Snapshot, LendsTheOnboardingDeckToAnAccountWithoutItsOwn) {
-    const std::string onboarding = library::INSTALLER_DECK_ID;
+    const std::string onboarding = library::installer_deck_id;
     run("INSERT INTO local_decks(scope,id,line_id,title,kind,created_at,installer_digest) VALUES "
         "(?,?,?,'','deck',1,'d')",
         scope, onboarding, onboarding);

@@ -191,7 +191,7 @@ TEST(Thumbnails, DownloadsShowTheirCardsBeforeTheLibraryDoes) {
 
 TEST(Thumbnails, TheBuiltInDeckBringsItsImagesToEveryLibrary) {
     Thumbnails shelf;
-    const std::string deck = library::INSTALLER_DECK_ID;
+    const std::string deck = library::installer_deck_id;
     shelf.run("INSERT INTO local_decks(scope,id,line_id,title,kind,created_at,installer_digest)"
               " VALUES (?1,?2,?2,'','deck',1,'x')",
               shelf.where, deck);

@@ -41,7 +41,7 @@ std::string id_at(std::int64_t now) {
 }
 
 std::string installer_id(std::string_view kind, std::string_view key) {
-    const std::string name = std::string(INSTALLER_DECK_ID) + "/" + std::string(kind) + "/" + std::string(key);
+    const std::string name = std::string(installer_deck_id) + "/" + std::string(kind) + "/" + std::string(key);
     std::array<unsigned char, crypto_hash_sha256_BYTES> digest;
     crypto_hash_sha256(digest.data(), reinterpret_cast<const unsigned char*>(name.data()), name.size());
     Value value;

@@ -64,7 +64,7 @@ class Import {
 public:
     Import(sql::Transaction& transaction, const Workspace& workspace, const Archive& archive, bool installer)
         : transaction_(transaction), workspace_(workspace), archive_(archive), installer_(installer),
-          deck_id_(installer ? INSTALLER_DECK_ID : new_id()) {
+          deck_id_(installer ? installer_deck_id : new_id()) {
         for (const ArchiveAsset& asset : archive.assets) assets_.emplace(asset.key, &asset);
     }
 
@@ -345,8 +345,8 @@ Result<Json> archive::import(const Workspace& target, const Archive& archive,
     const std::int64_t scope = workspace.scope;
     std::vector<Membership> memberships;
     if (installer_digest) {
-        TRY_LET(memberships, foreign_memberships(connection, scope, INSTALLER_DECK_ID));
-        TRY(archive::drop_onboarding(transaction, context, scope, INSTALLER_DECK_ID));
+        TRY_LET(memberships, foreign_memberships(connection, scope, installer_deck_id));
+        TRY(archive::drop_onboarding(transaction, context, scope, installer_deck_id));
     } else {
         TRY_LET(const Json found, duplicate(connection, context, scope, archive.deck));
         if (!found.is_null()) return Json{{"duplicate", found}};

@@ -95,7 +95,7 @@ Result<Openings> enqueue_openings(sql::Transaction& transaction, std::int64_t fr
                 "FROM local_learning_study_work w,json_each(w.run,'$.items') item "
                 "WHERE w.scope=? AND w.deck_id!=? AND json_extract(item.value,'$.openedAt') IS NOT NULL "
                 "ORDER BY json_extract(item.value,'$.openedAt'),w.route_id,json_extract(item.value,'$.routeItemId')",
-                from, INSTALLER_DECK_ID));
+                from, installer_deck_id));
     Openings first;
     for (Json& opening : openings) {
         const std::string card = text(opening["cardId"]);
@@ -251,12 +251,12 @@ Result<void> archive_runs(sql::Connection& connection, std::int64_t from, std::i
     TRY(connection.run("INSERT INTO local_installation_study_history(scope,id,deck_id,route_id,run,commands) "
                        "SELECT ?2,w.id,w.deck_id,w.route_id,w.run," COMMANDS
                        " FROM local_learning_study_work w WHERE w.scope=?1 AND w.deck_id!=?3",
-                       from, to, INSTALLER_DECK_ID));
+                       from, to, installer_deck_id));
     TRY(connection.run("DELETE FROM local_outbox WHERE scope=?1 AND entity_kind='study_run' AND EXISTS("
                        "SELECT 1 FROM local_installation_study_history w "
                        "WHERE w.scope=?2 AND w.id=local_outbox.entity_id)",
                        from, to));
-    TRY(connection.run("DELETE FROM local_learning_study_work WHERE scope=? AND deck_id!=?", from, INSTALLER_DECK_ID));
+    TRY(connection.run("DELETE FROM local_learning_study_work WHERE scope=? AND deck_id!=?", from, installer_deck_id));
     return {};
 }
 

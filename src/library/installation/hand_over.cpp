@@ -20,7 +20,7 @@ Result<TransferWork> transfer_work(sql::Connection& connection, const std::strin
                 "UNION ALL SELECT 1 FROM local_outbox o JOIN owner w ON o.scope=w.id "
                 "WHERE o.entity_kind='review_event'),"
                 "EXISTS(SELECT 1 FROM local_learning_test_work t JOIN owner w ON t.scope=w.id)",
-                installation_user, installation_id, INSTALLER_DECK_ID));
+                installation_user, installation_id, installer_deck_id));
     const auto& [materials, tests] = *work;
     if (tests) return TransferWork::Tests;
     return materials ? TransferWork::Materials : TransferWork::Nothing;
@@ -126,7 +126,7 @@ Result<void> bind_materials(sql::Transaction& transaction, const std::string& in
     TRY(connection.run("UPDATE profile_work SET user_id=?3,workspace_id=?4 WHERE user_id=?1 AND workspace_id=?2 "
                        "AND (id LIKE 'editor-draft:%' OR (id LIKE 'material-archive:%' AND id!=?5))",
                        installation_user, installation_id, user_id, workspace_id,
-                       std::string("material-archive:") + INSTALLER_DECK_ID));
+                       std::string("material-archive:") + installer_deck_id));
     return {};
 }
 

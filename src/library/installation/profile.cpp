@@ -42,7 +42,7 @@ Result<std::optional<OnboardingSource>> onboarding_fallback(sql::Connection& con
         "WHERE c.scope=?1 AND a.state='ready' AND a.thumbnails_complete=1 "
         "AND json_extract(c.metadata,'$.type')='system' "
         "AND json_extract(c.metadata,'$.line_id')=?2)",
-        scope, INSTALLER_DECK_ID, installation_user);
+        scope, installer_deck_id, installation_user);
 }
 
 }  // namespace library::installation

@@ -16,7 +16,7 @@ Result<std::optional<std::int64_t>> installer_study_scope(sql::Connection& conne
     if (route) {
         TRY_LET(const auto known, connection.first_integer(
                                       "SELECT EXISTS(SELECT 1 FROM local_routes WHERE scope=? AND id=? AND deck_id=?)",
-                                      fallback->scope, *route, INSTALLER_DECK_ID));
+                                      fallback->scope, *route, installer_deck_id));
         if (known != 1) return std::nullopt;
     }
     return fallback->scope;
@@ -80,7 +80,7 @@ struct Runner {
     }
     Result<Json> operator()(const StudyEntry& request) const {
         std::int64_t home = scope;
-        if (request.deck == INSTALLER_DECK_ID) {
+        if (request.deck == installer_deck_id) {
             TRY_LET(const auto moved, installer_study_scope(connection, scope, std::nullopt));
             home = moved.value_or(scope);
         }
@@ -91,7 +91,7 @@ struct Runner {
     Result<Json> operator()(const CommitStudy& request) const {
         const Json& payload = request.change["payload"];
         std::optional<std::int64_t> moved;
-        if (payload["deckId"].text() == INSTALLER_DECK_ID && payload["routeId"].is_string()) {
+        if (payload["deckId"].text() == installer_deck_id && payload["routeId"].is_string()) {
             TRY_LET(moved, installer_study_scope(connection, scope, *payload["routeId"].string()));
         }
         if (!context.can_create && !moved) return std::unexpected(LibraryError::Forbidden);

@@ -30,9 +30,4 @@ Json* member(Json* object, std::string_view key) {
     return object ? const_cast<Json*>(std::as_const(*object).find(key)) : nullptr;
 }
 
-const Json::Array& elements(const Json& list) {
-    static const Json::Array none;
-    return list.items() ? *list.items() : none;
-}
-
 }  // namespace library::program

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "base/json_list.h"
 #include "base/library_error.h"
 
 // Programs are documents of the server. Only the members that the device works with are known here, and the rest is
@@ -20,8 +21,5 @@ Json* find(Json* list, std::string_view key, const Json& value);
 
 // The member to be changed; null when there is none.
 Json* member(Json* object, std::string_view key);
-
-// The elements of a list, none for anything else.
-const Json::Array& elements(const Json& list);
 
 }  // namespace library::program

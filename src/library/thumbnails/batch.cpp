@@ -73,7 +73,7 @@ Result<Json> read_batch(const Workspace& workspace, const ReadBatch& request) {
     for (const std::string& id : request.ids)
         if (!batch.contains(id)) missing.push_back(id);
     TRY_LET(Json::Object more,
-            read_scope_batch(workspace, onboarding->scope, request.kind, missing, std::nullopt, INSTALLER_DECK_ID));
+            read_scope_batch(workspace, onboarding->scope, request.kind, missing, std::nullopt, installer_deck_id));
     batch.merge(more);
     return Json(std::move(batch));
 }

@@ -97,7 +97,7 @@ TEST(HandOver, TakesAllWorkAlongAndLeavesTheBuiltInDeck) {
     Device device;
     must(library::onboarding::install(device.workspace()));
     const std::string built_in_card =
-        device.text("SELECT min(id) FROM local_cards WHERE deck_id=?", library::INSTALLER_DECK_ID);
+        device.text("SELECT min(id) FROM local_cards WHERE deck_id=?", library::installer_deck_id);
     const std::int64_t built_in_cards = device.integer("SELECT count(*) FROM local_cards");
     const std::int64_t built_in_assets = device.integer("SELECT count(*) FROM local_assets");
     ASSERT_GT(built_in_cards, 0);
@@ -113,7 +113,7 @@ TEST(HandOver, TakesAllWorkAlongAndLeavesTheBuiltInDeck) {
     device.rate(first_card);
     EXPECT_EQ(device.work(), TransferWork::Materials);
     device.add_test(id("AT1"), test::deck);
-    device.add_test(id("AT2"), library::INSTALLER_DECK_ID);
+    device.add_test(id("AT2"), library::installer_deck_id);
     EXPECT_EQ(device.work(), TransferWork::Tests);
     // Sessions of a route that is gone, and of a program's queue.
     device.run("INSERT INTO local_review_sessions VALUES (?,?,'old')", device.scope,

@@ -6,6 +6,8 @@
 #include <array>
 #include <charconv>
 #include <cmath>
+#include <cstdint>
+#include <optional>
 #include <vector>
 
 namespace deck_archive::hash {
@@ -106,6 +108,15 @@ std::optional<std::vector<const Json*>> array_shaped(const Json::Object& members
     return elements;
 }
 
+// The value of a key that the previous form sorts by number: "0" to "4294967294" in plain notation.
+std::optional<std::uint32_t> index_key(std::string_view key) {
+    std::uint32_t value = 0;
+    const auto [end, error] = std::from_chars(key.data(), key.data() + key.size(), value);
+    if (error != std::errc() || end != key.data() + key.size() || value == 4'294'967'295u) return std::nullopt;
+    if (key != std::to_string(value)) return std::nullopt;
+    return value;
+}
+
 void append_object(std::string& out, const Json::Object& members, Form form) {
     if (form == Form::Current) {
         if (const auto elements = array_shaped(members)) return append_array(out, *elements, form);
@@ -183,14 +194,6 @@ std::string legacy_payload(std::string_view text) {
         }
     }
     return bytes(stripped);
-}
-
-std::optional<std::uint32_t> index_key(std::string_view key) {
-    std::uint32_t value = 0;
-    const auto [end, error] = std::from_chars(key.data(), key.data() + key.size(), value);
-    if (error != std::errc() || end != key.data() + key.size() || value == 4'294'967'295u) return std::nullopt;
-    if (key != std::to_string(value)) return std::nullopt;
-    return value;
 }
 
 }  // namespace deck_archive::hash

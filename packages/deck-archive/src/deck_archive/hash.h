@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -20,8 +18,5 @@ std::string payload(const Json& value, Form form);
 std::string legacy_payload(std::string_view text);
 
 std::string canonical(const Json& value, Form form);
-
-// The value of a key that the previous form sorts by number: "0" to "4294967294" in plain notation.
-std::optional<std::uint32_t> index_key(std::string_view key);
 
 }  // namespace deck_archive::hash
