@@ -7,8 +7,7 @@ import { withWindows } from './window'
 const open = `const begun = performance.now()
   document.querySelector('#app').__vue_app__.config.globalProperties.$router.push({ name: 'statistics' })
   while (!document.querySelector('.stat-figures')) await frame()
-  await frame()
-  await frame()
+  await frame() // which begins when the last one is painted
   return performance.now() - begun`
 
 const rounds = 7

@@ -5,7 +5,7 @@ import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import { errorText } from '@/shared/errors'
 import { KeyedReadCache } from '@/shared/keyedReadCache'
 import * as figures from './localStatistics'
-import type { LearningFigures, ReviewAnswer, StatisticsFilter, StatisticsSource } from './localStatistics'
+import type { LearningAnswer, ReviewAnswer, StatisticsFilter, StatisticsSource } from './localStatistics'
 import { createReviewAdapter, type SendReview } from './reviewAdapter'
 import type { ReviewRating } from './reviewScheduler'
 import { createStudyAdapter } from './studyAdapter'
@@ -21,7 +21,7 @@ function createStatistics(library: LocalLibraryAdapter, sendLearning: SendLearni
       // The answers come first: they are replayed while the library reads the rest.
       const [review, learning] = await Promise.all([
         sendReview<ReviewAnswer>({ type: 'statistics' }).then(figures.replayReviews),
-        sendLearning<LearningFigures>({ type: 'statistics' }),
+        sendLearning<LearningAnswer>({ type: 'statistics' }).then(figures.readLearning),
       ])
       // Without an account there is no time zone of the learner's own but the device's.
       const { timezone } = learning.scope ?? { timezone: Intl.DateTimeFormat().resolvedOptions().timeZone }
@@ -45,6 +45,8 @@ function createStatistics(library: LocalLibraryAdapter, sendLearning: SendLearni
     get revision() {
       return library.reads.revision
     },
+    /** Begins to read what the screen will ask for. */
+    prepare: () => void source().catch(() => undefined),
     overview: async (filter: StatisticsFilter) => figures.overview(await source(), filter),
     cards: async (filter: StatisticsFilter, segment: figures.CardSegment, cursor?: string | null) =>
       figures.cards(await source(), filter, segment, cursor),

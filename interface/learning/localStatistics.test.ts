@@ -11,10 +11,12 @@ import {
   type StatisticsSource,
 } from './localStatistics'
 import type { RecallItem } from './reviewAdapter'
-import { isoSeconds, type ReviewRating } from './reviewScheduler'
+import { isoSeconds, ratingNumber, type ReviewRating } from './reviewScheduler'
 import type { TestState } from './testEngine'
 
 const now = isoSeconds('2026-03-10T22:30:00Z') // already 11 March in Moscow
+const at = (time: string) => isoSeconds(`2026-03-${time}:00Z`)
+const rated = (rating: ReviewRating, time: string) => ratingNumber(rating, `2026-03-${time}:00Z`)
 const everything = { deckIds: [], folderIds: [], tags: [] }
 
 function recall(id: string, cardId: string, dueAt: string | null, answers: [ReviewRating, string][] = []): RecallItem {
@@ -79,16 +81,15 @@ function source(learning: Partial<LearningFigures> = {}, items: RecallItem[] = [
     ],
     memberships: [],
     routes: [
-      {
-        id: 'r',
-        items: [
-          { id: 'i1', cardId: 'c1' },
-          { id: 'i2', cardId: 'c2' },
+      [
+        0,
+        [
+          ['c1', 0, []],
+          ['c2', 0, []],
         ],
-      },
+      ],
     ],
     entries: [],
-    studyWork: [],
     testWork: [],
     programs: [],
     libraryDecks: 0,
@@ -124,11 +125,18 @@ describe('statistics', () => {
 
   it('counts items that only this device has rated', () => {
     const { learning } = source()
-    const at = (time: string) => isoSeconds(`2026-03-${time}:00Z`)
     const review = replayReviews({
       cards: [
-        ['c1', 'd1', ['due', at('01T10:00'), 3, at('03T10:00'), 1], ['new']],
-        ['c2', 'd2', ['known', at('10T10:00'), 4]],
+        [
+          'c1',
+          [
+            // by a clock that was set back
+            ['due', [rated('again', '03T10:00'), rated('good', '01T10:00')]],
+            ['new', []],
+          ],
+        ],
+        // and one that ran ahead
+        ['c2', [['known', [rated('easy', '10T10:00'), rated('again', '20T10:00')]]]],
       ],
       utc: now,
     })
@@ -146,27 +154,28 @@ describe('statistics', () => {
       recallItem: { id: 'due', prompt: null },
       card: { id: 'c1', title: 'c1' },
       deck: { id: 'd1', title: 'd1' },
-      scheduledDaysBefore: 2,
     })
   })
 
   it('counts what the server has counted like what is replayed', () => {
     const { learning } = source()
-    const at = (time: string) => isoSeconds(`2026-03-${time}:00Z`)
     const known = replayReviews({
       known: [
-        ['today', 'c1', 'd1', at('10T22:00'), 0, 3, at('08T10:00'), 3, 0, 1, 0, 2],
-        ['yesterday', 'c1', 'd1', at('10T12:00'), 0, 2, at('01T10:00'), 3, 0, 1, 0, 2, at('09T21:30'), 2, 0, 1, 0, 2],
-        ['new', 'c1', 'd1', null, 1, 0],
+        [
+          'c1',
+          [
+            ['today', at('10T22:00'), 0, 2, [rated('good', '08T10:00')]],
+            ['yesterday', at('10T12:00'), 0, 1, [rated('good', '01T10:00'), rated('hard', '09T21:30')]],
+            ['new', null, 1, null, []],
+          ],
+        ],
       ],
       utc: now,
     })
     const replayed = source({}, answered)
     expect(overview({ learning, review: known }, everything)).toEqual(overview(replayed, everything))
     const rows = (data: StatisticsSource) =>
-      reviewHistory(data, everything, []).items.map(({ id, rating, reviewedAt, stateAfter }) => [
-        ...[id, rating, reviewedAt, stateAfter],
-      ])
+      reviewHistory(data, everything, []).items.map(({ id, rating, reviewedAt }) => [id, rating, reviewedAt])
     expect(rows({ learning, review: known })).toEqual(rows(replayed))
   })
 
@@ -198,12 +207,17 @@ describe('statistics', () => {
     expect(days.map((day) => day.total)).toEqual([1, 2, 2, 1])
   })
 
-  it('takes local study work over the stored progress', () => {
+  it('counts what is open now, and every day on which a route was studied', () => {
     const data = source({
-      entries: [
-        { id: 'p', kind: 'route_progress', deckId: 'd1', data: { routeId: 'r', completedAt: '2026-03-01T00:00:00Z' } },
+      routes: [
+        [
+          0,
+          [
+            ['c1', 1, [at('08T10:00'), at('09T10:00')]],
+            ['c2', 0, [at('09T10:00')]],
+          ],
+        ],
       ],
-      studyWork: [{ routeId: 'r', completedAt: null, opened: { i1: '2026-03-09T10:00:00Z' } }],
     })
     expect(overview(data, everything).study).toMatchObject({
       completedRoutesCount: 0,
@@ -211,17 +225,8 @@ describe('statistics', () => {
       unopenedRouteItemsCount: 1,
     })
     expect(cards(data, everything, 'unopened_route_items').items.map((row) => row.id)).toEqual(['c2'])
-  })
-
-  it('keeps the days on which a route was studied before', () => {
-    const opened = (day: string) => ({ i1: `2026-03-${day}T10:00:00Z` })
-    const data = source({
-      runOpenings: [opened('08'), opened('09')],
-      studyWork: ['09', '10'].map((day) => ({ routeId: 'r', completedAt: null, opened: opened(day) })),
-    })
     const { days } = reviewActivity(data, { ...everything, from: '2026-03-07', to: '2026-03-10' })
-    expect(days.map((day) => day.studyItemsOpened)).toEqual([0, 1, 1, 1])
-    expect(overview(data, everything).study.openedRouteItemsCount).toBe(1)
+    expect(days.map((day) => day.studyItemsOpened)).toEqual([0, 1, 2, 0])
   })
 
   it('pages through every card once', () => {

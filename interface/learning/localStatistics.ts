@@ -1,5 +1,15 @@
-import type { RatingStep, ReviewRating, ReviewStateName, TimelineEntry } from './reviewScheduler'
-import { isFromFuture, isoSeconds, replayRatings, replayReviewState, secondsIso } from './reviewScheduler'
+import type { Ratings, ReviewRating, TimelineEntry } from './reviewScheduler'
+import {
+  gradeNames,
+  isFromFuture,
+  isoSeconds,
+  ratedGrade,
+  ratedSeconds,
+  ratingNumber,
+  replayRatings,
+  replayReviewState,
+  secondsIso,
+} from './reviewScheduler'
 import type { RecallItem } from './reviewAdapter'
 import { testView, type TestState, type TestView } from './testEngine'
 import { testFromEntry, type TestEntry } from './testsAdapter'
@@ -19,27 +29,12 @@ export interface StatisticsFilter {
 export interface LearningFigures {
   scope: { timezone: string | null; extendedHistory?: number | boolean; latestCompletedId?: string | null } | null
   decks: { id: string; title: string; kind: string; folderId: string | null }[]
-  cards: {
-    id: string
-    title: string
-    deckId: string
-    deckTitle: string | null
-    tags: string[]
-    createdAt: number
-    recallCount: number
-  }[]
+  cards: StatisticsCard[]
   folders: { id: string; parentId: string | null }[]
   memberships: { id: string; cardIds: string[] }[]
-  routes: { id: string; items: { id: string; cardId: string }[] }[]
+  routes: StatisticsRoute[]
+  /** Tests that the server sent, or whose details may not be shown. */
   entries: { id: string; kind: string; deckId: string; data: Record<string, unknown> }[]
-  studyWork: {
-    routeId: string
-    completedAt: string | null
-    /** When the items of the route were opened, by their ids. */
-    opened: Record<string, string>
-  }[]
-  /** The same of the runs that the server has. */
-  runOpenings?: Record<string, string>[]
   testWork: { deckId: string; deckTitle?: string | null; state: TestState }[]
   programs: {
     folderId: string | null
@@ -51,21 +46,37 @@ export interface LearningFigures {
   pending: number
 }
 
-/** [card, deck, [item, seconds, grade, seconds, grade, …], …] */
-type CardRatings = [card: string, deck: string, ...items: [id: string, ...ratings: number[]][]]
+interface StatisticsCard {
+  id: string
+  title: string
+  deckId: string
+  deckTitle: string | null
+  tags: string[]
+  createdAt: number
+  recallCount: number
+}
 
-/** [item, card, deck, due, new, last grade, then six numbers for each answer: see `RatingStep`] */
-type KnownItem = [
-  ...item: [id: string, card: string, deck: string, dueAt: number | null, isNew: 0 | 1, last: number],
-  ...answers: number[],
-]
+/** Of each item when it was opened, in every run: who studies a route again has learned on both days. */
+type RouteItem = [cardId: string, openedInLatestRun: 0 | 1, openedAt: number[]]
+type StatisticsRoute = [completed: 0 | 1, items: RouteItem[]]
+
+type AnsweredCard = [id: string, title: string, createdAt: number, recallCount: number, tags: number]
+
+/** As the native half answers: in a library of years most of it are its cards, so what they share comes once. */
+export type LearningAnswer = Omit<LearningFigures, 'cards'> & {
+  cards: [deck: string, title: string, cards: AnsweredCard[]][]
+  tags: string[][]
+}
+
+type RatedItem = [id: string, ratings: Ratings]
+type KnownItem = [id: string, dueAt: number | null, isNew: 0 | 1, lastGrade: number | null, ratings: Ratings]
 
 export interface ReviewAnswer {
   utc: number
   /** Without an account nothing but the ratings given here tells how well an item is known. */
-  cards?: CardRatings[]
+  cards?: [card: string, items: RatedItem[]][]
   /** What the server has counted. */
-  known?: KnownItem[]
+  known?: [card: string, items: KnownItem[]][]
   /** What it has yet to count, to be replayed. */
   items?: RecallItem[]
 }
@@ -73,15 +84,12 @@ export interface ReviewAnswer {
 interface ReviewedItem {
   id: string
   cardId: string
-  deckId: string | null
-  /** Only items that the native half had to enrich come with their texts. */
-  cardTitle: string | null
-  deckTitle: string | null
+  /** Only items that the native half had to enrich come with it. */
   prompt: string | null
   dueAt: number | null
   isNew: boolean
   isDifficult: boolean
-  answers: RatingStep[]
+  ratings: Ratings
 }
 
 export interface ReviewFigures {
@@ -103,10 +111,6 @@ export interface HistoryRow {
   recallItem: { id: string; prompt: string | null }
   card: { id: string; title: string }
   deck: { id: string | null; title: string }
-  scheduledDaysBefore: number
-  scheduledDaysAfter: number
-  stateBefore: ReviewStateName
-  stateAfter: ReviewStateName
 }
 
 export const cardSegments = [
@@ -138,18 +142,28 @@ export function knownZone(zone: string | null): string | null {
   return zone && ([zone, Intl.DateTimeFormat().resolvedOptions().timeZone].find(isKnown) ?? 'UTC')
 }
 
-/** Every figure asks for the same dates again. */
-const calendars = new Map<string, (seconds: number) => string>()
+const daySeconds = 86_400
+
+/** The date of a day, counted from the beginning of 1970. */
+const dateOfDay = (day: number) => secondsIso(day * daySeconds).slice(0, 10)
+const dayOfDate = (date: string) => Date.parse(date) / 1000 / daySeconds
+
+/** Every figure asks for the same days again. */
+const calendars = new Map<string, (seconds: number) => number>()
+
+/** Answers on which day of a time zone a moment is: see `dateOfDay`. */
+function dayFinder(timeZone: string | null | undefined) {
+  const zone = timeZone || 'UTC'
+  let dayOf = calendars.get(zone)
+  if (!dayOf) calendars.set(zone, (dayOf = newCalendar(zone)))
+  return dayOf
+}
 
 /** Answers the calendar date of a moment in a time zone, as "YYYY-MM-DD". */
 export function calendar(timeZone: string | null | undefined) {
-  const zone = timeZone || 'UTC'
-  let dateOf = calendars.get(zone)
-  if (!dateOf) calendars.set(zone, (dateOf = newCalendar(zone)))
-  return dateOf
+  const dayOf = dayFinder(timeZone)
+  return (seconds: number) => dateOfDay(dayOf(seconds))
 }
-
-const daySeconds = 86_400
 
 function newCalendar(timeZone: string) {
   const format = new Intl.DateTimeFormat('en', {
@@ -163,29 +177,24 @@ function newCalendar(timeZone: string) {
     const { year, month, day, hour, minute, second } = parts as Record<string, number>
     return Date.UTC(year!, month! - 1, day, hour, minute, second) / 1000 - seconds
   }
-  const dateAt = (local: number) => secondsIso(local).slice(0, 10)
   // Asking the engine for each of a hundred thousand answers would take most of the screen's time.
-  const days = remembered((day) => {
-    const start = day * daySeconds
-    const offset = offsetAt(start)
-    const changes = offset !== offsetAt(start + daySeconds) // to or from summer time
-    const midnight = offset > 0 ? start + daySeconds - offset : start - offset
-    return { changes, midnight, before: dateAt(midnight + offset - 1), after: dateAt(midnight + offset) }
-  })
-  return (seconds: number) => {
-    const { changes, midnight, before, after } = days(Math.floor(seconds / daySeconds))
-    if (changes) return dateAt(seconds + offsetAt(seconds))
-    return seconds < midnight ? before : after
+  const offsetsIn = (span: number) => {
+    const offsets = new Map<number, number | null>()
+    return (seconds: number) => {
+      const number = Math.floor(seconds / span)
+      let offset = offsets.get(number)
+      if (offset === undefined) {
+        offset = offsetAt(number * span)
+        if (offset !== offsetAt((number + 1) * span)) offset = null // to or from summer time
+        offsets.set(number, offset)
+      }
+      return offset
+    }
   }
-}
-
-function remembered<Value>(find: (day: number) => Value) {
-  const known = new Map<number, Value>()
-  return (day: number) => {
-    let value = known.get(day)
-    if (value === undefined) known.set(day, (value = find(day)))
-    return value
-  }
+  const inWeek = offsetsIn(7 * daySeconds)
+  const inHour = offsetsIn(3600)
+  return (seconds: number) =>
+    Math.floor((seconds + (inWeek(seconds) ?? inHour(seconds) ?? offsetAt(seconds))) / daySeconds)
 }
 
 const within = (date: string, { from, to }: StatisticsFilter) => (!from || date >= from) && (!to || date <= to)
@@ -240,7 +249,7 @@ const isLater = (a: TimelineEntry, b: TimelineEntry) =>
   isoSeconds(a.reviewedAt) - isoSeconds(b.reviewedAt) ||
   ((a.order ?? '') === (b.order ?? '') ? (a.id > b.id ? 1 : -1) : (a.order ?? '') > (b.order ?? '') ? 1 : -1)
 
-const isHard = (rating: ReviewRating | undefined) => rating === 'again' || rating === 'hard'
+const isHard = (grade: number | null | undefined) => grade === 0 || grade === 1
 
 function replayItem(item: RecallItem): ReviewedItem {
   const { state, history } = replayReviewState(item)
@@ -251,119 +260,111 @@ function replayItem(item: RecallItem): ReviewedItem {
   return {
     id: item.id,
     cardId: item.cardId,
-    deckId: item.sourceDeckId ?? null,
-    cardTitle: item.cardTitle,
-    deckTitle: item.deckTitle,
     prompt: item.prompt,
     dueAt: state.dueAt === null ? null : isoSeconds(state.dueAt),
     isNew: state.state === 'new' && state.reps === 0 && state.lastReviewedAt === null,
-    isDifficult: isHard(last?.rating),
-    answers: history.map(
-      ({ rating, reviewedAt, scheduledDaysBefore, scheduledDaysAfter, stateBefore, stateAfter }) => ({
-        seconds: isoSeconds(reviewedAt),
-        rating,
-        scheduledDaysBefore,
-        scheduledDaysAfter,
-        stateBefore,
-        stateAfter,
-      }),
-    ),
+    isDifficult: isHard(last && gradeNames.indexOf(last.rating)),
+    ratings: history.map(({ rating, reviewedAt }) => ratingNumber(rating, reviewedAt)),
   }
 }
 
-const gradeNames = ['again', 'hard', 'good', 'easy'] as const
-const stateNames = ['new', 'learning', 'review', 'relearning'] as const
-const answerLength = 6
+const knownItem = (cardId: string, [id, dueAt, isNew, last, ratings]: KnownItem): ReviewedItem => ({
+  id,
+  cardId,
+  prompt: null,
+  dueAt,
+  isNew: isNew === 1,
+  isDifficult: isHard(last),
+  ratings,
+})
 
-// By their places: taking a hundred thousand answers apart with patterns and spreads would take several times as long.
-function knownItem(row: KnownItem): ReviewedItem {
-  const number = (at: number) => row[at] as number
-  const answers: RatingStep[] = []
-  for (let at = 6; at < row.length; at += answerLength) {
-    answers.push({
-      seconds: number(at),
-      rating: gradeNames[number(at + 1) - 1]!,
-      scheduledDaysBefore: number(at + 2),
-      scheduledDaysAfter: number(at + 3),
-      stateBefore: stateNames[number(at + 4)]!,
-      stateAfter: stateNames[number(at + 5)]!,
-    })
+/** The ratings that count, by their times: a clock may have been wrong, or set back. Mostly they are as they should. */
+function soundRatings(ratings: Ratings, utc: number): Ratings {
+  let last = 0
+  let sound = true
+  for (const rating of ratings) {
+    sound &&= rating >= last
+    last = rating
   }
-  const [id, cardId, deckId, dueAt, isNew, last] = row
+  if (sound && !isFromFuture(ratedSeconds(last), utc)) return ratings
+  return ratings.filter((rating) => !isFromFuture(ratedSeconds(rating), utc)).sort((a, b) => a - b)
+}
+
+function ratedItem(cardId: string, [id, given]: RatedItem, utc: number): ReviewedItem {
+  const ratings = soundRatings(given, utc)
   return {
     id,
     cardId,
-    deckId,
-    cardTitle: null,
-    deckTitle: null,
     prompt: null,
-    dueAt,
-    isNew: isNew === 1,
-    isDifficult: isHard(gradeNames[last - 1]),
-    answers,
+    ratings,
+    dueAt: replayRatings(ratings),
+    isNew: !ratings.length,
+    isDifficult: ratings.length > 0 && isHard(ratedGrade(ratings.at(-1)!)),
   }
-}
-
-function replayCards(cards: CardRatings[], utc: number): ReviewedItem[] {
-  return cards.flatMap(([cardId, deckId, ...items]) => {
-    return items.map(([id, ...numbers]): ReviewedItem => {
-      const ratings = []
-      for (let at = 0; at < numbers.length; at += 2) {
-        if (isFromFuture(numbers[at]!, utc)) continue
-        ratings.push({ seconds: numbers[at]!, rating: gradeNames[numbers[at + 1]! - 1]! })
-      }
-      ratings.sort((a, b) => a.seconds - b.seconds) // a clock may have been set back
-      const { steps, dueAt } = replayRatings(ratings)
-      return {
-        id,
-        cardId,
-        deckId,
-        cardTitle: null,
-        deckTitle: null,
-        prompt: null,
-        dueAt,
-        isNew: !steps.length,
-        isDifficult: isHard(steps.at(-1)?.rating),
-        answers: steps,
-      }
-    })
-  })
 }
 
 /** Replays every answer: most of the work, and all figures of a screen begin with it. */
-export function replayReviews({ utc, cards = [], known = [], items = [] }: ReviewAnswer) {
-  const read = [...replayCards(cards, utc), ...known.map(knownItem), ...items.map(replayItem)]
-  return { items: read, utc } satisfies ReviewFigures
+export function replayReviews({ utc, cards = [], known = [], items = [] }: ReviewAnswer): ReviewFigures {
+  const read = items.map(replayItem)
+  for (const [card, rated] of cards) for (const item of rated) read.push(ratedItem(card, item, utc))
+  for (const [card, counted] of known) for (const item of counted) read.push(knownItem(card, item))
+  return { items: read, utc }
+}
+
+export function readLearning({ cards, tags, ...rest }: LearningAnswer): LearningFigures {
+  const read: StatisticsCard[] = []
+  for (const [deckId, deckTitle, ofDeck] of cards) {
+    for (const [id, title, createdAt, recallCount, tagList] of ofDeck) {
+      read.push({ id, title, deckId, deckTitle, tags: tags[tagList]!, createdAt, recallCount })
+    }
+  }
+  return { ...rest, cards: read }
 }
 
 function countReviews({ learning, review }: StatisticsSource, filter: StatisticsFilter) {
-  const cardIds = new Set(filteredCards(learning, filter).map((card) => card.id))
-  const dateOf = calendar(learning.scope?.timezone)
-  const today = dateOf(review.utc)
+  const chosen = filteredCards(learning, filter)
+  const cardIds = new Set(chosen.map((card) => card.id))
+  const dayOf = dayFinder(learning.scope?.timezone)
+  const today = dayOf(review.utc)
   const cards = new Map<string, ItemFigures>()
   const total: ItemFigures = { active: 0, due: 0, overdue: 0, fresh: 0, difficult: 0 }
-  const ratings = noRatings()
-  const days = new Map<string, number>()
+  const graded = new Map<number, number[]>() // by day: how often each grade was given
 
+  const figuresOf = (id: string) => {
+    let figures = cards.get(id)
+    if (!figures) cards.set(id, (figures = { active: 0, due: 0, overdue: 0, fresh: 0, difficult: 0 }))
+    return figures
+  }
+  let cardId = ''
+  let card: ItemFigures | undefined
   for (const item of review.items) {
-    if (!cardIds.has(item.cardId)) continue
-    const { dueAt } = item
-    let card = cards.get(item.cardId)
-    if (!card) cards.set(item.cardId, (card = { active: 0, due: 0, overdue: 0, fresh: 0, difficult: 0 }))
-    for (const figures of [card, total]) {
-      figures.active += 1
-      if (dueAt !== null && dueAt <= review.utc) figures.due += 1
-      if (dueAt !== null && dateOf(dueAt) < today) figures.overdue += 1
-      if (item.isNew) figures.fresh += 1
-      if (item.isDifficult) figures.difficult += 1
+    // Mostly the questions of a card follow each other.
+    if (item.cardId !== cardId) {
+      cardId = item.cardId
+      card = cardIds.has(cardId) ? figuresOf(cardId) : undefined
     }
-    for (const answer of item.answers) {
-      const date = dateOf(answer.seconds)
-      days.set(date, (days.get(date) ?? 0) + 1)
-      if (within(date, filter)) ratings[answer.rating] += 1
+    if (!card) continue
+    const { dueAt } = item
+    card.active += 1
+    if (dueAt !== null && dueAt <= review.utc) card.due += 1
+    if (dueAt !== null && dayOf(dueAt) < today) card.overdue += 1
+    if (item.isNew) card.fresh += 1
+    if (item.isDifficult) card.difficult += 1
+    for (const rating of item.ratings) {
+      const day = dayOf(ratedSeconds(rating))
+      let grades = graded.get(day)
+      if (!grades) graded.set(day, (grades = [0, 0, 0, 0]))
+      grades[ratedGrade(rating)]! += 1
     }
   }
-  return { cards, total, ratings, days, today, dateOf }
+
+  for (const card of cards.values())
+    for (const key in total) total[key as keyof ItemFigures] += card[key as keyof ItemFigures]
+  const ratings = noRatings()
+  for (const [day, grades] of graded) {
+    if (within(dateOfDay(day), filter)) gradeNames.forEach((rating, index) => (ratings[rating] += grades[index]!))
+  }
+  return { chosen, cardIds, cards, total, ratings, graded, today, dayOf }
 }
 
 type CountedReviews = ReturnType<typeof countReviews>
@@ -375,37 +376,6 @@ function reviewFigures(source: StatisticsSource, filter: StatisticsFilter): Coun
   let latest = counted.get(source)
   if (latest?.key !== key) counted.set(source, (latest = { key, figures: countReviews(source, filter) }))
   return latest.figures
-}
-
-function routeProgress({ entries, studyWork }: LearningFigures) {
-  const completed = new Map<string, boolean>()
-  const opened = new Set<string>()
-  for (const { kind, data } of entries) {
-    if (kind === 'route_progress') completed.set(String(data.routeId), Boolean(data.completedAt))
-    if (kind === 'route_item_progress' && data.openedAt) opened.add(String(data.routeItemId))
-  }
-  for (const run of studyWork) {
-    completed.set(run.routeId, Boolean(run.completedAt))
-    for (const item in run.opened) opened.add(item)
-  }
-  return { completed, opened }
-}
-
-/** When each route item was opened, in every run: who studies a route again has learned on both days. */
-function openingsOf({ entries, studyWork, runOpenings = [] }: LearningFigures) {
-  const openings = new Map<string, Set<number>>()
-  const add = (item: string, at: string) => {
-    const known = openings.get(item)
-    if (known) known.add(isoSeconds(at))
-    else openings.set(item, new Set([isoSeconds(at)]))
-  }
-  for (const { kind, data } of entries) {
-    if (kind === 'route_item_progress' && data.openedAt) add(String(data.routeItemId), String(data.openedAt))
-  }
-  for (const opened of [...runOpenings, ...studyWork.map((run) => run.opened)]) {
-    for (const item in opened) add(item, opened[item]!)
-  }
-  return openings
 }
 
 /** Programs write their times as "2026-03-01 10:00:00.000", meaning UTC. */
@@ -449,16 +419,14 @@ function programFigures(learning: LearningFigures, filter: StatisticsFilter) {
 
 export function overview(source: StatisticsSource, filter: StatisticsFilter) {
   const { learning } = source
-  const cards = filteredCards(learning, filter)
-  const cardIds = new Set(cards.map((card) => card.id))
-  const { completed, opened } = routeProgress(learning)
-  const routes = learning.routes.filter((route) => route.items.some((item) => cardIds.has(item.cardId)))
-  const routeItems = routes.flatMap((route) => route.items.filter((item) => cardIds.has(item.cardId)))
-  const openedCount = routeItems.filter((item) => opened.has(item.id)).length
-  const completedRoutes = routes.filter((route) => completed.get(route.id)).length
+  const { chosen: cards, cardIds, total, ratings } = reviewFigures(source, filter)
+  const ofCards = ([cardId]: RouteItem) => cardIds.has(cardId)
+  const routes = learning.routes.filter(([, items]) => items.some(ofCards))
+  const routeItems = routes.flatMap(([, items]) => items.filter(ofCards))
+  const openedCount = routeItems.filter(([, isOpened]) => isOpened).length
+  const completedRoutes = routes.filter(([isCompleted]) => isCompleted).length
   const withRecall = cards.filter((card) => card.recallCount > 0).length
   const coveredDecks = filteredDecks(learning, filter).length
-  const { total, ratings } = reviewFigures(source, filter)
   return {
     coveredDecks,
     libraryDecks: filter.deckIds.length || Math.max(learning.libraryDecks, coveredDecks),
@@ -496,13 +464,11 @@ export function cards(
   cursor?: string | null,
 ) {
   const { learning } = source
-  const chosen = filteredCards(learning, filter)
-  const figures = reviewFigures(source, filter).cards
-  const { opened } = routeProgress(learning)
+  const { chosen, cards: figures } = reviewFigures(source, filter)
   const openedCards = new Set<string>()
   const unopenedCards = new Set<string>()
-  for (const item of learning.routes.flatMap((route) => route.items)) {
-    ;(opened.has(item.id) ? openedCards : unopenedCards).add(item.cardId)
+  for (const [, items] of learning.routes) {
+    for (const [cardId, isOpened] of items) (isOpened ? openedCards : unopenedCards).add(cardId)
   }
   const belongs: Record<CardSegment, (card: (typeof chosen)[number]) => boolean> = {
     due_recall_items: (card) => Boolean(figures.get(card.id)?.due),
@@ -543,85 +509,83 @@ export function reviewHistory(
   cursor?: string | null,
 ) {
   const { learning, review } = source
-  const cardIds = new Set(filteredCards(learning, filter).map((card) => card.id))
+  const { cardIds } = reviewFigures(source, filter)
   const dateOf = calendar(learning.scope?.timezone)
   const rows = review.items
     .filter((item) => cardIds.has(item.cardId))
-    .flatMap((item) => item.answers.map((answer, index) => ({ id: `${item.id}:${index}`, item, answer })))
+    .flatMap((item) =>
+      item.ratings.map((rating, index) => ({
+        ...{ id: `${item.id}:${index}`, item },
+        seconds: ratedSeconds(rating),
+        rating: gradeNames[ratedGrade(rating)]!,
+      })),
+    )
     .filter(
-      ({ answer }) =>
-        (!chosenRatings.length || chosenRatings.includes(answer.rating)) && within(dateOf(answer.seconds), filter),
+      ({ seconds, rating }) =>
+        (!chosenRatings.length || chosenRatings.includes(rating)) && within(dateOf(seconds), filter),
     )
     .sort(
       newestFirst(
-        (row) => row.answer.seconds,
+        (row) => row.seconds,
         (row) => row.id,
       ),
     )
   const ratings = noRatings()
-  for (const { answer } of rows) ratings[answer.rating] += 1
+  for (const { rating } of rows) ratings[rating] += 1
   const { items, nextCursor } = pageAfter(rows, cursor, cardPage)
   const known = new Map(learning.cards.map((card) => [card.id, card]))
   return {
-    items: items.map((row) => historyRow(row, known.get(row.item.cardId))),
+    items: items.map(({ id, item, seconds, rating }): HistoryRow => {
+      const card = known.get(item.cardId)!
+      return {
+        ...{ id, rating, reviewedAt: secondsIso(seconds) },
+        recallItem: { id: item.id, prompt: item.prompt },
+        card: { id: card.id, title: card.title || 'Карточка' },
+        deck: { id: card.deckId, title: card.deckTitle || 'Колода' },
+      }
+    }),
     nextCursor,
     summary: { total: rows.length, ratings },
   }
 }
 
-const historyRow = (
-  { id, item, answer: { seconds, ...answer } }: { id: string; item: ReviewedItem; answer: RatingStep },
-  card?: LearningFigures['cards'][number],
-): HistoryRow => ({
-  id,
-  ...answer,
-  reviewedAt: secondsIso(seconds),
-  recallItem: { id: item.id, prompt: item.prompt },
-  card: { id: item.cardId, title: (item.cardTitle ?? card?.title) || 'Карточка' },
-  deck: { id: item.deckId, title: (item.deckTitle ?? card?.deckTitle) || 'Колода' },
-})
-
-const dateBeside = (date: string, days: 1 | -1) =>
-  secondsIso(isoSeconds(`${date}T00:00:00Z`) + days * daySeconds).slice(0, 10)
-
 export function reviewActivity(source: StatisticsSource, filter: StatisticsFilter & { from: string; to: string }) {
   const { learning } = source
-  const chosen = filteredCards(learning, filter)
-  const cardIds = new Set(chosen.map((card) => card.id))
-  const { days: answers, today, dateOf } = reviewFigures(source, filter)
+  const { chosen, cardIds, graded, today, dayOf } = reviewFigures(source, filter)
 
-  const count = (days: Map<string, number>, seconds: number) => {
-    const date = dateOf(seconds)
-    days.set(date, (days.get(date) ?? 0) + 1)
+  const count = (days: Map<number, number>, seconds: number) => {
+    const day = dayOf(seconds)
+    days.set(day, (days.get(day) ?? 0) + 1)
   }
-  const created = new Map<string, number>()
+  const created = new Map<number, number>()
   for (const card of chosen) count(created, card.createdAt)
-  const openedItems = new Map<string, number>()
-  const openings = openingsOf(learning)
-  for (const item of learning.routes.flatMap((route) => route.items)) {
-    if (!cardIds.has(item.cardId)) continue
-    for (const seconds of openings.get(item.id) ?? []) count(openedItems, seconds)
+  const openedItems = new Map<number, number>()
+  for (const [, items] of learning.routes) {
+    for (const [cardId, , openings] of items) {
+      if (cardIds.has(cardId)) for (const seconds of openings) count(openedItems, seconds)
+    }
   }
 
   const days = []
-  for (let date = filter.from; date <= filter.to; date = dateBeside(date, 1)) {
-    const isFuture = date > today
-    const total = isFuture ? null : (answers.get(date) ?? 0)
+  const first = dayOfDate(filter.from)
+  for (let day = first; day <= dayOfDate(filter.to); ++day) {
+    const isFuture = day > today
+    const total = isFuture ? null : (graded.get(day)?.reduce((sum, grade) => sum + grade) ?? 0)
     days.push({
-      date,
+      date: dateOfDay(day),
       isFuture,
       reviewAnswers: total,
       total,
       level: total === null ? null : Math.min(total, 4),
-      studyItemsOpened: isFuture ? null : (openedItems.get(date) ?? 0),
-      cardsCreated: isFuture ? null : (created.get(date) ?? 0),
+      studyItemsOpened: isFuture ? null : (openedItems.get(day) ?? 0),
+      cardsCreated: isFuture ? null : (created.get(day) ?? 0),
       recallItemsCreated: null,
     })
   }
   // A series may have begun long before the chosen period.
   let activeBefore = 0
-  for (let date = dateBeside(filter.from, -1); answers.has(date); date = dateBeside(date, -1)) activeBefore += 1
-  return { from: filter.from, to: filter.to, today, days, activeBefore }
+  while (graded.has(first - 1 - activeBefore)) activeBefore += 1
+  return { from: filter.from, to: filter.to, today: dateOfDay(today), days, activeBefore }
 }
 export type ReviewActivity = ReturnType<typeof reviewActivity>
 export type ActivityDay = ReviewActivity['days'][number]

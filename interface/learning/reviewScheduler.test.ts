@@ -3,6 +3,7 @@ import {
   isoSeconds,
   isReviewDue,
   nextReviewState,
+  ratingNumber,
   replayRatings,
   replayReviewState,
   secondsIso,
@@ -141,14 +142,9 @@ it('replays bare ratings to the same schedule', () => {
       next() < 0.2 ? 0 : Math.floor(next() * 60),
     ])
     const states = rate(given)
-    const ratings = states.map((state, index) => ({
-      seconds: isoSeconds(state.lastReviewedAt!),
-      rating: given[index]![0],
-    }))
-    const { steps, dueAt } = replayRatings(ratings)
-    expect(secondsIso(dueAt!)).toBe(states.at(-1)!.dueAt)
-    expect(steps.map((step) => [step.scheduledDaysAfter, step.stateAfter])).toEqual(
-      states.map((state) => [state.scheduledDays, state.state]),
+    const ratings = states.map((state, index) => ratingNumber(given[index]![0], state.lastReviewedAt!))
+    expect(ratings.map((_, index) => secondsIso(replayRatings(ratings.slice(0, index + 1))!))).toEqual(
+      states.map((state) => state.dueAt),
     )
   }
 })

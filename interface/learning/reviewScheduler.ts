@@ -135,37 +135,28 @@ function rate(memory: Memory, rating: ReviewRating, elapsedDays: number) {
 
 const dueSeconds = (now: number, days: number) => now + (days === 0 ? firstStepSeconds : days * daySeconds)
 
-export interface RatingStep {
-  seconds: number
-  rating: ReviewRating
-  scheduledDaysBefore: number
-  scheduledDaysAfter: number
-  stateBefore: ReviewStateName
-  stateAfter: ReviewStateName
-}
+/** Each rating as one number: the seconds of its time, times four, plus its grade. Statistics hold a hundred thousand. */
+export type Ratings = number[]
 
-/**
- * Replays the ratings of an item that no server knows, in the order of their times. Statistics do this for a hundred
- * thousand of them: nothing is made of a step but what they show.
- */
-export function replayRatings(ratings: { seconds: number; rating: ReviewRating }[]) {
+export const gradeNames = ['again', 'hard', 'good', 'easy'] as const
+export const ratedSeconds = (rating: number) => Math.floor(rating / 4)
+export const ratedGrade = (rating: number) => rating % 4
+export const ratingNumber = (rating: ReviewRating, at: string) => isoSeconds(at) * 4 + grades[rating] - 1
+
+/** Replays the ratings of an item that no server knows, in the order of their times, and answers when it is due. */
+export function replayRatings(ratings: Ratings) {
   let memory: Memory & { scheduledDays: number } = { state: 'new', stability: 0, difficulty: 0, scheduledDays: 0 }
   let last: number | null = null
-  const steps: RatingStep[] = []
-  for (const { seconds, rating } of ratings) {
-    const before = memory
-    memory = rate(before, rating, last === null ? 0 : Math.trunc((seconds - last) / daySeconds))
+  for (const rating of ratings) {
+    const seconds = ratedSeconds(rating)
+    memory = rate(
+      memory,
+      gradeNames[ratedGrade(rating)]!,
+      last === null ? 0 : Math.trunc((seconds - last) / daySeconds),
+    )
     last = seconds
-    steps.push({
-      seconds,
-      rating,
-      scheduledDaysBefore: before.scheduledDays,
-      scheduledDaysAfter: memory.scheduledDays,
-      stateBefore: before.state,
-      stateAfter: memory.state,
-    })
   }
-  return { steps, dueAt: last === null ? null : dueSeconds(last, memory.scheduledDays) }
+  return last === null ? null : dueSeconds(last, memory.scheduledDays)
 }
 
 export function nextReviewState(

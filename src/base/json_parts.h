@@ -34,3 +34,8 @@ std::array<std::string_view, count> written_members(std::string_view object, con
     }
     return values;
 }
+
+// The text of a string that holds no escapes, as ids do.
+inline std::string_view unquoted(std::string_view text) {
+    return text.starts_with('"') ? text.substr(1, text.size() - 2) : std::string_view();
+}

@@ -95,6 +95,8 @@ Result<void> Statement::read_column(int column, Json& value) const {
 }
 
 Result<Connection> Connection::open(const std::filesystem::path& path, int flags) {
+    // SQLite counts its memory under one lock, at which connections that read side by side would queue. Nobody asks.
+    [[maybe_unused]] static const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
     sqlite3* handle = nullptr;
     const int code = sqlite3_open_v2(path.c_str(), &handle, flags | SQLITE_OPEN_NOMUTEX, nullptr);
     Connection connection(handle);

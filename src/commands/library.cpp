@@ -33,6 +33,18 @@ bool changes_cards(const library::Command& command) {
     return std::holds_alternative<Command::Mutate>(command.request);
 }
 
+// Others use the library meanwhile. Fails where the database can't be shared, as on a full disk.
+session::Result<Json> read_aside(Desktop& desktop, const session::LibraryContext& identity,
+                                 const library::Command& command) {
+    std::optional<window_close::OperationsLock::Hold> hold;
+    TRY_LET(const auto read, local_command(desktop, [&](auto& local) {
+                // Closing waits for the reading, too.
+                if (auto share = desktop.operations.try_share()) hold.emplace(std::move(*share));
+                return local.reading(identity, command);
+            }));
+    return read();
+}
+
 void tell_other_windows(Desktop& desktop, const std::string& sender) {
     window_shell::Shell::post([&desktop, sender] {
         for (const auto& window : desktop.shell->windows())
@@ -51,6 +63,10 @@ Answer local_library(const Caller& caller, const Arguments& arguments) {
     const bool shared = changes_cards(command);
 
     auto answer = incident::operation(operation, phase, [&] {
+        if (command.reads_for_long()) {
+            auto answer = read_aside(desktop, identity, command);
+            if (answer) return answer;
+        }
         return local_command(desktop, [&](auto& local) { return local.profile_library(identity, std::move(command)); });
     });
     if (!answer) {

@@ -112,6 +112,13 @@ decode::Result<Command> Command::decode(const Json& value) {
     return decode::tagged(value, commands);
 }
 
+bool Command::reads_for_long() const {
+    const auto* learning = std::get_if<Learning>(&request);
+    const auto* review = std::get_if<Review>(&request);
+    return (learning && std::holds_alternative<learning::Statistics>(learning->request.request)) ||
+           (review && std::holds_alternative<review::Statistics>(review->request.request));
+}
+
 bool Command::allowed_on_installation() const {
     if (std::holds_alternative<Sync>(request) || std::holds_alternative<Downloads>(request) ||
         std::holds_alternative<Program>(request)) {

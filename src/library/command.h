@@ -75,6 +75,9 @@ struct Command {
 
     static decode::Result<Command> decode(const Json& value);
 
+    // Whether it reads all that was learned in years, and writes nothing.
+    bool reads_for_long() const;
+
     // Whether the library used without an account serves it.
     bool allowed_on_installation() const;
 

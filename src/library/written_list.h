@@ -28,7 +28,8 @@ public:
         }
     }
     bool empty() const { return text_.empty(); }
-    Json json() && { return text_.empty() ? Json::array() : Json::verbatim(std::move(text_) + "]"); }
+    std::string text() && { return text_.empty() ? "[]" : std::move(text_) + "]"; }
+    Json json() && { return Json::verbatim(std::move(*this).text()); }
 
 private:
     std::string text_;

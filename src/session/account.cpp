@@ -112,6 +112,16 @@ Result<Json> LocalSession::account_library(const AccountKey& key, library::Comma
         if (!verified_identity_ || !verified_identity_->matches_key(key)) return std::unexpected(forbidden);
         return *run_draft(command, verified_identity_->user, verified_identity_->workspace);
     }
+    TRY_LET(const library::Context access, account_access(key, command));
+    if (access.can_create) {
+        if (auto answer = run_draft(command, access.user_id, access.workspace_id)) return std::move(*answer);
+    }
+    TRY_LET(Json answer, library_.run(store_.connection(), access, std::move(command)));
+    return answer;
+}
+
+Result<library::Context> LocalSession::account_access(const AccountKey& key, const library::Command& command) {
+    using Command = library::Command;
     TRY_LET(const bool open, account_open());
     if (!open) return std::unexpected(forbidden);
     TRY_LET(const auto data, vault_.recent());
@@ -120,15 +130,10 @@ Result<Json> LocalSession::account_library(const AccountKey& key, library::Comma
     TRY_LET(const Verified verified, verify(*data->active));
     const Identity identity = Identity::of(verified.profile);
     if (!identity.matches_key(key) || !verified.claims.can_read_own()) return std::unexpected(forbidden);
-    if (verified.claims.can_create()) {
-        verified_identity_ = identity;
-        if (auto answer = run_draft(command, identity.user, identity.workspace)) return std::move(*answer);
-    }
+    if (verified.claims.can_create()) verified_identity_ = identity;
     const bool with_lease = std::holds_alternative<Command::Review>(command.request) ||
                             std::holds_alternative<Command::Program>(command.request);
-    TRY_LET(const library::Context context, account_context(*data->active, verified, with_lease));
-    TRY_LET(Json answer, library_.run(store_.connection(), context, std::move(command)));
-    return answer;
+    return account_context(*data->active, verified, with_lease);
 }
 
 Result<library::Context> LocalSession::account_context(const Active& account, const Verified& verified,

@@ -165,4 +165,15 @@ Result<Json> LocalSession::profile_library(const LibraryContext& context, librar
     return answer;
 }
 
+Result<LocalSession::Reading> LocalSession::reading(const LibraryContext& context, const library::Command& command) {
+    const auto* account = std::get_if<AccountKey>(&context.library);
+    if (!account) TRY(check(context));
+    TRY_LET(const library::Context access, account ? account_access(*account, command) : installation_access());
+    return [library = library_, file = store_.connection().file(), access, command]() -> Result<Json> {
+        TRY_LET(auto connection, sql::Connection::open(file, SQLITE_OPEN_READONLY));
+        TRY_LET(Json answer, library.run(connection, access, command));
+        return answer;
+    };
+}
+
 }  // namespace session

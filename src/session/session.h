@@ -109,6 +109,10 @@ public:
 
     // Runs a library command of the interface.
     [[nodiscard]] Result<Json> profile_library(const LibraryContext& context, library::Command command);
+    // The same for a command that reads for long. It is run by whoever calls what this answers, on a connection of its
+    // own and without the session.
+    using Reading = std::function<Result<Json>()>;
+    [[nodiscard]] Result<Reading> reading(const LibraryContext& context, const library::Command& command);
 
     // Forbidden unless this is the library that is open. For printing, diagnostics and archives.
     [[nodiscard]] Result<void> check(const LibraryContext& context);
@@ -190,6 +194,8 @@ private:
     std::optional<Result<Json>> run_draft(const library::Command& command, const std::string& user,
                                           const std::string& workspace);
     [[nodiscard]] Result<Json> account_library(const AccountKey& key, library::Command command);
+    // Forbidden unless this account's library is the one that is open.
+    [[nodiscard]] Result<library::Context> account_access(const AccountKey& key, const library::Command& command);
     [[nodiscard]] Result<library::Context> account_context(const Active& account, const Verified& verified,
                                                            bool with_lease);
     library::Context installation_context(std::uint64_t now) const;

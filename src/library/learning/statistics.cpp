@@ -1,6 +1,9 @@
+#include <algorithm>
 #include <set>
+#include <unordered_map>
 
 #include "base/json_parts.h"
+#include "base/utc_seconds.h"
 #include "library/downloads/program_materials.h"
 #include "library/installation.h"
 #include "library/learning/internal.h"
@@ -44,46 +47,149 @@ Json hidden_test(const Json& work) {
     return Json{{"kind", "test_session"}, {"id", state["id"]}, {"deckId", work["deckId"]}, {"data", std::move(data)}};
 }
 
-// What the server knows of routes and their items. They are many, so only what is counted of them is sent.
-Result<void> add_progress(sql::Connection& connection, std::int64_t scope, const std::string& decks,
-                          WrittenList& entries) {
-    TRY_LET(auto row,
-            connection.query(
-                "SELECT kind,entry FROM local_learning_read_records WHERE scope=?1 AND deck_id IN (" THESE_DECKS
-                ") AND kind IN ('route_progress','route_item_progress')",
-                scope, decks));
+struct Opened {
+    bool in_latest = false;          // run of its route
+    std::vector<std::int64_t> when;  // in every run: who studies a route again has learned on both days
+};
+struct Progress {
+    std::unordered_map<std::string, Opened> items;
+    std::unordered_map<std::string, bool> completed;  // routes
+
+    void open(std::string_view item, std::string_view at, bool in_latest) {
+        if (at == "null") return;
+        Opened& opened = items[std::string(unquoted(item))];
+        opened.in_latest |= in_latest;
+        const auto seconds = utc_seconds(unquoted(at));
+        if (seconds && std::ranges::find(opened.when, *seconds) == opened.when.end()) opened.when.push_back(*seconds);
+    }
+    void open_run(std::string_view items, bool in_latest) {
+        for (JsonParts item(items); item.next();) {
+            const auto [id, at] = written_members(item.value(), {"routeItemId", "openedAt"});
+            open(id, at, in_latest);
+        }
+    }
+};
+
+// How far the learner is in the routes: what the server knows, and over it the runs of this device.
+Result<Progress> read_progress(sql::Connection& connection, std::int64_t scope, const std::string& decks) {
+    Progress progress;
+    TRY_LET(auto record,
+            connection.query("SELECT kind,entry FROM local_learning_read_records WHERE scope=?1 AND deck_id IN "
+                             "(" THESE_DECKS ") AND kind IN ('route_progress','route_item_progress','study_run')",
+                             scope, decks));
     while (true) {
-        TRY_LET(const bool found, row.step());
-        if (!found) return {};
-        TRY_LET(const std::string_view kind, row.view(0));
-        TRY_LET(const std::string_view entry, row.view(1));
+        TRY_LET(const bool found, record.step());
+        if (!found) break;
+        TRY_LET(const std::string_view kind, record.view(0));
+        TRY_LET(const std::string_view entry, record.view(1));
         const auto [data] = written_members(entry, {"data"});
-        const bool whole = kind == "route_progress";
-        const auto [id, at] = whole ? written_members(data, {"routeId", "completedAt"})
-                                    : written_members(data, {"routeItemId", "openedAt"});
-        const std::string known = JsonRecord()
-                                      .add_raw(whole ? "routeId" : "routeItemId", id)
-                                      .add_raw(whole ? "completedAt" : "openedAt", at)
-                                      .text();
-        entries.add(JsonRecord().add("kind", std::string(kind)).add_raw("data", known).text());
+        if (kind == "route_progress") {
+            const auto [route, at] = written_members(data, {"routeId", "completedAt"});
+            progress.completed[std::string(unquoted(route))] = at != "null";
+        } else if (kind == "route_item_progress") {
+            const auto [item, at] = written_members(data, {"routeItemId", "openedAt"});
+            progress.open(item, at, true);
+        } else {
+            const auto [items] = written_members(data, {"items"});
+            progress.open_run(items, false);
+        }
+    }
+    TRY_LET(auto work, connection.query("SELECT route_id,run FROM local_learning_study_work WHERE scope=?1 "
+                                        "AND deck_id IN (" THESE_DECKS ") ORDER BY revision",
+                                        scope, decks));
+    while (true) {
+        TRY_LET(const bool found, work.step());
+        if (!found) return progress;
+        TRY_LET(const std::string_view route, work.view(0));
+        TRY_LET(const std::string_view run, work.view(1));
+        const auto [completed, items] = written_members(run, {"completedAt", "items"});
+        progress.completed[std::string(route)] = completed != "null";
+        progress.open_run(items, true);
     }
 }
 
-// Which cards the routes in the first column lead to.
-Result<Json> route_items(sql::Statement routes) {
+// The routes in the first column: whether each is completed, and for each item its card, whether it is open and when it
+// was opened.
+Result<Json> route_items(sql::Statement routes, const Progress& progress) {
     WrittenList list;
+    const Opened never;
     while (true) {
         TRY_LET(const bool found, routes.step());
         if (!found) return std::move(list).json();
         TRY_LET(const std::string_view route, routes.view(0));
         const auto [route_id, items] = written_members(route, {"id", "items"});
+        const auto completed = progress.completed.find(std::string(unquoted(route_id)));
         WrittenList written;
         for (JsonParts item(items); item.next();) {
             const auto [id, card] = written_members(item.value(), {"id", "cardId"});
-            written.add(JsonRecord().add_raw("id", id).add_raw("cardId", card).text());
+            const auto known = progress.items.find(std::string(unquoted(id)));
+            const Opened& opened = known == progress.items.end() ? never : known->second;
+            std::string text = "[";
+            text.append(card).append(opened.in_latest ? ",1,[" : ",0,[");
+            for (const std::int64_t seconds : opened.when) {
+                if (text.back() != '[') text += ',';
+                text += std::to_string(seconds);
+            }
+            written.add(text + "]]");
         }
-        list.add(JsonRecord().add_raw("id", route_id).add("items", std::move(written).json()).text());
+        const bool is_completed = completed != progress.completed.end() && completed->second;
+        list.add((is_completed ? "[1," : "[0,") + std::move(written).text() + "]");
     }
+}
+
+// The cards of each deck, behind its id and title. Few lists of tags are used by many cards, so those come by
+// themselves and a card has the number of its own.
+struct Cards {
+    Json decks, tags;
+};
+Result<Cards> statistics_cards(sql::Connection& connection, std::int64_t scope, const std::string& decks) {
+    TRY_LET(auto row,
+            connection.query(
+                "SELECT c.deck_id,c.id,c.title,c.created_at,"
+                // Hardly a card has questions that are switched off.
+                "CASE WHEN instr(c.recall_items,'\"isActive\"') THEN (SELECT count(*) FROM json_each(c.recall_items) "
+                "WHERE coalesce(json_extract(value,'$.isActive'),1)=1) ELSE coalesce(c.recall_items_count,0) END,"
+                "c.normalized_tags FROM local_cards c WHERE scope=?1 "
+                "AND (deck_id IN (" THESE_DECKS
+                ") OR id IN ( SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id IN (" THESE_DECKS
+                ") )) AND " CARD_VISIBLE " AND NOT " CARD_DELETED " ORDER BY c.deck_id",
+                scope, decks));
+    std::unordered_map<std::string, std::size_t> tags;
+    WrittenList tag_lists;
+    std::string text = "[", deck;
+    while (true) {
+        TRY_LET(const bool found, row.step());
+        if (!found) break;
+        TRY_LET(const std::string_view deck_id, row.view(0));
+        if (deck_id != deck) {
+            text += deck.empty() ? "[" : "]],[";
+            deck = deck_id;
+            TRY_LET(const auto title,
+                    connection.first_text("SELECT title FROM local_decks WHERE scope=? AND id=?", scope, deck));
+            append_json_string(text, deck);
+            text += ',';
+            append_json_string(text, title.value_or(""));
+            text += ",[";
+        } else {
+            text += ',';
+        }
+        TRY_LET(const std::string_view id, row.view(1));
+        TRY_LET(const std::string_view title, row.view(2));
+        TRY_LET(const std::int64_t created_at, row.integer(3));
+        TRY_LET(const std::int64_t recall_count, row.integer(4));
+        TRY_LET(const std::string_view written_tags, row.view(5));
+        const auto [known, added] = tags.try_emplace(std::string(written_tags), tags.size());
+        if (added) tag_lists.add(written_tags);
+        text += '[';
+        append_json_string(text, id);
+        text += ',';
+        append_json_string(text, title);
+        for (const std::int64_t number : {created_at, recall_count, static_cast<std::int64_t>(known->second)}) {
+            text.append(",").append(std::to_string(number));
+        }
+        text += ']';
+    }
+    return Cards{Json::verbatim(text + (deck.empty() ? "]" : "]]]")), std::move(tag_lists).json()};
 }
 
 // The tests that the server sent. Of a test whose details may not be shown, only its place in the history stays.
@@ -174,43 +280,14 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
                          " AND later.route_id=w.route_id AND (later.revision,later.id)>(w.revision,w.id))"
                          " AND EXISTS(SELECT 1 FROM local_workspaces w WHERE w.id=?1 AND w.user_id='@installation')",
                          scope, decks));
-    TRY_LET(auto routes, route_items(std::move(route_rows)));
-    const auto opened = [](const std::string& items) {
-        return "(SELECT json_group_object(json_extract(item.value,'$.routeItemId'),"
-               "json_extract(item.value,'$.openedAt')) FROM json_each(" +
-               items + ") AS item WHERE json_extract(item.value,'$.openedAt') IS NOT NULL)";
-    };
-    TRY_LET(auto study_work,
-            list("SELECT json_object('routeId',route_id,'completedAt',json_extract(run,'$.completedAt'),'opened'," +
-                     opened("run,'$.items'") +
-                     ") FROM local_learning_study_work WHERE scope=?1 AND deck_id IN (" THESE_DECKS
-                     ") ORDER BY revision",
-                 scope, decks));
-    TRY_LET(auto run_openings, list("SELECT " + opened("entry,'$.data.items'") +
-                                        " FROM local_learning_read_records WHERE scope=?1 AND kind='study_run'"
-                                        " AND deck_id IN (" THESE_DECKS ")",
-                                    scope, decks));
-
+    TRY_LET(const Progress progress, read_progress(connection, scope, decks));
+    TRY_LET(auto routes, route_items(std::move(route_rows), progress));
     TRY_LET(auto test_work, tests_on_device(connection, scope, decks, access, tests));
-    WrittenList entries;
-    TRY(add_progress(connection, scope, decks, entries));
-    for (const Json& test : tests) entries.add(test.dump());
 
     TRY_LET(auto deck_list, list("SELECT json_object('id',id,'title',title,'folderId',folder_id,'kind',kind) "
                                  "FROM local_decks WHERE scope=?1 AND id IN (" THESE_DECKS ") ORDER BY title,id",
                                  scope, decks));
-    TRY_LET(auto cards,
-            list("SELECT json_object('id',id,'deckId',deck_id,'tags',json(normalized_tags),'title',title, "
-                 "'deckTitle',(SELECT title FROM local_decks d WHERE d.scope=c.scope AND d.id=c.deck_id), "
-                 "'createdAt',created_at,'recallCount',"
-                 // Hardly a card has questions that are switched off.
-                 "CASE WHEN instr(c.recall_items,'\"isActive\"') THEN (SELECT count(*) FROM json_each(c.recall_items) "
-                 "WHERE coalesce(json_extract(value,'$.isActive'),1)=1) ELSE coalesce(c.recall_items_count,0) END) "
-                 "FROM local_cards c WHERE scope=?1 "
-                 "AND (deck_id IN (" THESE_DECKS
-                 ") OR id IN ( SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id IN (" THESE_DECKS
-                 ") )) AND " CARD_VISIBLE " AND NOT " CARD_DELETED,
-                 scope, decks));
+    TRY_LET(Cards cards, statistics_cards(connection, scope, decks));
     TRY_LET(auto folders, list("SELECT json_object('id',id,'title',title,'parentId',parent_id) FROM local_folders "
                                "WHERE scope=? ORDER BY title,id",
                                scope));
@@ -236,13 +313,11 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
 
     TRY_LET(auto programs, downloads::program_statistics(connection, scope));
 
-    return Json{{"scope", std::move(profile)},           {"entries", std::move(entries).json()},
-                {"routes", std::move(routes)},           {"studyWork", std::move(study_work)},
-                {"programs", std::move(programs)},       {"testWork", std::move(test_work)},
-                {"decks", std::move(deck_list)},         {"cards", std::move(cards)},
-                {"folders", std::move(folders)},         {"memberships", std::move(memberships)},
-                {"libraryDecks", library_decks},         {"pending", pending},
-                {"runOpenings", std::move(run_openings)}};
+    return Json{
+        {"scope", std::move(profile)},           {"entries", std::move(tests)},     {"testWork", std::move(test_work)},
+        {"routes", std::move(routes)},           {"programs", std::move(programs)}, {"decks", std::move(deck_list)},
+        {"cards", std::move(cards.decks)},       {"tags", std::move(cards.tags)},   {"folders", std::move(folders)},
+        {"memberships", std::move(memberships)}, {"libraryDecks", library_decks},   {"pending", pending}};
 }
 
 }  // namespace library::learning

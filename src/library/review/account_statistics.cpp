@@ -1,56 +1,31 @@
-#include <charconv>
-#include <chrono>
-#include <future>
 #include <limits>
+#include <memory>
 #include <unordered_map>
 
 #include "base/json_parts.h"
+#include "base/utc_seconds.h"
+#include "library/read_beside.h"
 #include "library/review/internal.h"
 #include "library/written_list.h"
 
 namespace library::review {
 namespace {
 
-// Of "2026-03-01T10:00:00.000Z", as the server writes its times.
-std::optional<std::int64_t> utc_seconds(std::string_view text) {
-    constexpr std::string_view form = "0000-00-00T00:00:00";
-    if (text.size() <= form.size() || !text.ends_with('Z')) return std::nullopt;
-    for (std::size_t i = 0; i < form.size(); ++i) {
-        const bool digit = text[i] >= '0' && text[i] <= '9';
-        if (form[i] == '0' ? !digit : text[i] != form[i]) return std::nullopt;
-    }
-    const auto number = [&](std::size_t at, std::size_t length) {
-        int value = 0;
-        std::from_chars(text.data() + at, text.data() + at + length, value);
-        return value;
-    };
-    const std::chrono::sys_days day = std::chrono::year(number(0, 4)) / number(5, 2) / number(8, 2);
-    return std::chrono::sys_seconds(day).time_since_epoch().count() + number(11, 2) * 3600 + number(14, 2) * 60 +
-           number(17, 2);
-}
-
-char state_number(std::string_view state) {
-    return state == "new" ? '0' : state == "learning" ? '1' : state == "review" ? '2' : '3';
-}
-
 // The answers to an item that a deck's records tell of.
 struct Answers {
-    std::string figures;
+    std::string ratings;  // as they are sent
     std::int64_t last = 0;
-    std::string last_order, last_id;
-    char last_grade = '0';
-    bool unread = false;  // one of them can't be read
+    std::optional<int> last_grade;
+    bool unclear = false;  // one of them can't be read, or which is the last one
 };
+// By deck and item.
 using AnswersByItem = std::unordered_map<std::string, Answers>;
 
-std::string answers_key(std::string_view deck, std::string_view item) {
-    return std::string(deck).append("\n").append(item);
-}
-
 // Items with answers that the server hasn't counted in the state that is stored here.
-Result<std::unordered_map<std::string, std::int64_t>> answered_here(sql::Connection& connection, std::int64_t scope) {
+using AnsweredItems = std::unordered_map<std::string, std::int64_t>;
+Result<AnsweredItems> answered_here(sql::Connection& connection, std::int64_t scope) {
     constexpr std::int64_t not_yet = std::numeric_limits<std::int64_t>::max();
-    std::unordered_map<std::string, std::int64_t> items;
+    AnsweredItems items;
     TRY_LET(auto row,
             connection.query("SELECT entity_id,max(coalesce(answered_version,?2)) FROM local_outbox "
                              "INDEXED BY local_review_outbox WHERE scope=?1 AND entity_kind='review_event' "
@@ -69,12 +44,13 @@ Result<std::unordered_map<std::string, std::int64_t>> answered_here(sql::Connect
     }
 }
 
-// Every answer that the server knows.
-Result<AnswersByItem> known_answers(sql::Connection& connection, std::int64_t scope) {
+// Every answer to the decks' items that the server knows.
+Result<AnswersByItem> known_answers(sql::Connection& connection, std::int64_t scope, const std::string& decks) {
     // In this order the database reads the answers to an item together.
-    TRY_LET(auto row, connection.query("SELECT deck_id,entry FROM local_learning_read_records "
-                                       "WHERE scope=? AND kind='review_event' ORDER BY deck_id",
-                                       scope));
+    TRY_LET(auto row,
+            connection.query("SELECT deck_id,entry FROM local_learning_read_records WHERE scope=? "
+                             "AND kind='review_event' AND deck_id IN (SELECT value FROM json_each(?)) ORDER BY deck_id",
+                             scope, decks));
     AnswersByItem items;
     auto current = items.end();
     std::string key;
@@ -86,85 +62,159 @@ Result<AnswersByItem> known_answers(sql::Connection& connection, std::int64_t sc
         // Mostly written first; looking for its end would mean to read it twice.
         constexpr std::string_view start = R"({"data":)";
         const auto data = entry.starts_with(start) ? entry.substr(start.size()) : written_members(entry, {"data"})[0];
-        const auto [id, order, grade, item, at, days_after, days_before, state_after, state_before] =
-            written_members(data, {"id", "order", "rating", "recallItemId", "reviewedAt", "scheduledDaysAfter",
-                                   "scheduledDaysBefore", "stateAfter", "stateBefore"});
+        const auto [grade, item, at] = written_members(data, {"rating", "recallItemId", "reviewedAt"});
         key.assign(deck).append("\n").append(unquoted(item));
         if (current == items.end() || current->first != key) current = items.try_emplace(key).first;
         Answers& answers = current->second;
         const auto seconds = utc_seconds(unquoted(at));
-        if (!seconds) {
-            answers.unread = true;
+        if (!seconds || (answers.last_grade && answers.last == *seconds)) {
+            answers.unclear = true;
             continue;
         }
-        answers.figures.append(",").append(std::to_string(*seconds)).append(",") += grade_number(unquoted(grade));
-        answers.figures.append(",").append(days_before).append(",").append(days_after).append(",");
-        answers.figures += state_number(unquoted(state_before));
-        answers.figures += ',';
-        answers.figures += state_number(unquoted(state_after));
-        const auto place = std::tuple(*seconds, unquoted(order), unquoted(id));
-        if (answers.last_grade != '0' && place < std::tie(answers.last, answers.last_order, answers.last_id)) continue;
+        const int number = grade_number(unquoted(grade));
+        append_rating(answers.ratings, *seconds, number);
+        if (answers.last_grade && *seconds < answers.last) continue;
         answers.last = *seconds;
-        answers.last_order = unquoted(order);
-        answers.last_id = unquoted(id);
-        answers.last_grade = grade_number(unquoted(grade));
+        answers.last_grade = number;
     }
 }
 
-// The answers of years take as long to read as all else. While this command has the library nothing is written, so a
-// second connection reads the same.
-std::future<Result<AnswersByItem>> begin_reading_answers(sql::Connection& connection, std::int64_t scope) {
-    return std::async(std::launch::async, [file = connection.file(), scope]() -> Result<AnswersByItem> {
-        TRY_LET(auto beside, sql::Connection::open(file, SQLITE_OPEN_READONLY));
-        return known_answers(beside, scope);
-    });
+// An item as it is sent, or to be replayed.
+struct Figure {
+    std::string_view id, card, text;
+    std::int64_t position = 0;  // how new the deck's records are
+    bool replayed = false, shown = false;
+};
+struct Figures {
+    Pages texts;
+    std::vector<Figure> list;
+};
+
+struct ReadFigures {
+    std::int64_t scope;
+    std::vector<std::string> decks;  // lists of some each, so that memory is used again
+    std::shared_ptr<const AnsweredItems> answered_here;
+
+    Result<Figures> operator()(sql::Connection& connection) const {
+        Figures figures;
+        for (const std::string& some : decks) TRY(add(connection, some, figures));
+        return figures;
+    }
+
+private:
+    Result<void> add(sql::Connection& connection, const std::string& some, Figures& figures) const {
+        Query everything;
+        everything.include_all = true;
+        TRY_LET(Records records, deck_records(connection, scope, everything, {}, some));
+        TRY_LET(const AnswersByItem known, known_answers(connection, scope, some));
+        const Answers none;
+        std::string key;
+        for (Record& record : records.list) {
+            key.assign(record.deck_id).append("\n").append(record.id);
+            const auto found = known.find(key);
+            TRY_LET(const bool shown, is_released(connection, scope, record));
+            const auto sent = sent_figure(record, found == known.end() ? none : found->second);
+            figures.list.push_back({.id = figures.texts.keep(record.id),
+                                    .card = figures.texts.keep(record.card_id),
+                                    .text = figures.texts.keep(sent ? *sent : record.item()),
+                                    .position = record.position,
+                                    .replayed = !sent,
+                                    .shown = shown});
+        }
+        return {};
+    }
+
+    // None: only a replay tells.
+    std::optional<std::string> sent_figure(const Record& record, const Answers& answers) const {
+        const auto [state] = written_members(record.data, {"state"});
+        const auto [due, last, repetitions, name, version] =
+            written_members(state, {"dueAt", "lastReviewedAt", "reps", "state", "version"});
+        const auto here = answered_here->find(std::string(record.id));
+        const bool counted = here == answered_here->end() || here->second <= std::atoll(std::string(version).c_str());
+        const auto due_at = due == "null" ? std::optional<std::int64_t>(0) : utc_seconds(unquoted(due));
+        if (!counted || answers.unclear || !due_at) return std::nullopt;
+        const bool is_new = name == "\"new\"" && repetitions == "0" && last == "null";
+        std::string text = "[";
+        append_json_string(text, record.id);
+        text.append(",").append(due == "null" ? "null" : std::to_string(*due_at)).append(is_new ? ",1," : ",0,");
+        text.append(answers.last_grade ? std::to_string(*answers.last_grade) : "null");
+        text.append(",[").append(answers.ratings).append("]]");
+        return text;
+    }
+};
+
+// Records of years take long to read, so several connections share the decks.
+Result<std::vector<Figures>> read_figures(sql::Connection& connection, std::int64_t scope) {
+    TRY_LET(AnsweredItems answered, answered_here(connection, scope));
+    const auto shared = std::make_shared<const AnsweredItems>(std::move(answered));
+    Query everything;
+    everything.include_all = true;
+    TRY_LET(const std::string decks, reviewed_decks(connection, scope, everything, Purpose::Statistics));
+
+    constexpr std::size_t connections = 4, decks_at_once = 20;
+    std::vector<ReadFigures> parts(connections, {scope, {}, shared});
+    WrittenList some;
+    std::size_t count = 0;
+    for (JsonParts deck(decks); deck.next();) {
+        some.add(deck.value());
+        if (++count % decks_at_once) continue;
+        parts[count / decks_at_once % connections].decks.push_back(std::exchange(some, {}).text());
+    }
+    if (!some.empty()) parts.front().decks.push_back(std::move(some).text());
+
+    std::vector<decltype(read_beside(connection, parts.front()))> readings;
+    for (ReadFigures& part : parts) {
+        if (!part.decks.empty()) readings.push_back(read_beside(connection, std::move(part)));
+    }
+    std::vector<Figures> figures;
+    for (auto& reading : readings) {
+        TRY_LET(figures.emplace_back(), reading());
+    }
+    return figures;
 }
 
 }  // namespace
 
 Result<Json> account_statistics(sql::Connection& connection, std::int64_t scope) {
-    auto reading = begin_reading_answers(connection, scope);
-    Records records;
+    std::vector<Figures> parts;
     TRY_LET(const bool newer, needs_upgrade(connection, scope));
     if (!newer) {
-        Query everything;
-        everything.include_all = true;
-        TRY_LET(records, reviewed_records(connection, scope, everything, {}, Purpose::Statistics));
+        TRY_LET(parts, read_figures(connection, scope));
     }
-    TRY_LET(const auto answered, answered_here(connection, scope));
-    auto known = reading.get();
-    if (!known) known = known_answers(connection, scope);  // a full disk leaves the file to one connection
-    TRY(known);
+    // Of an item that several decks have, the newest records count.
+    std::unordered_map<std::string_view, const Figure*> newest;
+    for (const Figures& part : parts) {
+        for (const Figure& figure : part.list) {
+            const Figure*& known = newest[figure.id];
+            if (!known || known->position < figure.position) known = &figure;
+        }
+    }
 
     Items replayed;
-    WrittenList figures;
-    std::string text;
-    const Answers none;
-    for (const Record& record : records.list) {
-        const auto [source, state] = written_members(record.data, {"sourceDeckId", "state"});
-        const auto [due, last, repetitions, name, version] =
-            written_members(state, {"dueAt", "lastReviewedAt", "reps", "state", "version"});
-        const auto here = answered.find(std::string(record.id));
-        const bool counted = here == answered.end() || here->second <= std::atoll(std::string(version).c_str());
-        const auto found = known->find(answers_key(record.deck_id, record.id));
-        const Answers& answers = found == known->end() ? none : found->second;
-        const auto due_at = due == "null" ? std::optional<std::int64_t>(0) : utc_seconds(unquoted(due));
-        if (!counted || answers.unread || !due_at) {
-            replayed.push_back(record.item());
-            continue;
+    std::string known = "[";
+    std::string_view card;
+    for (const Figures& part : parts) {
+        for (const Figure& figure : part.list) {
+            if (newest[figure.id] != &figure || !figure.shown) continue;
+            if (figure.replayed) {
+                replayed.emplace_back(figure.text);
+                continue;
+            }
+            // Questions made together mostly follow each other.
+            if (figure.card != card) {
+                known += card.empty() ? "[" : "]],[";
+                append_json_string(known, figure.card);
+                known += ",[";
+                card = figure.card;
+            } else {
+                known += ',';
+            }
+            known += figure.text;
         }
-        const bool is_new = name == "\"new\"" && repetitions == "0" && last == "null";
-        text = "[";
-        append_json_string(text, record.id);
-        text += ',';
-        append_json_string(text, record.card_id);
-        text.append(",").append(source).append(",");
-        text.append(due == "null" ? "null" : std::to_string(*due_at)).append(is_new ? ",1," : ",0,");
-        text += answers.last_grade;
-        figures.add(text.append(answers.figures).append("]"));
     }
+    known += card.empty() ? "]" : "]]]";
     TRY_LET(Json enriched, enrich(connection, scope, replayed));
-    return Json{{"items", std::move(enriched)}, {"known", std::move(figures).json()}};
+    return Json{{"items", std::move(enriched)}, {"known", Json::verbatim(std::move(known))}};
 }
 
 }  // namespace library::review

@@ -26,6 +26,10 @@ enum class Purpose { Queue, Statistics };
 // Holds the texts of many answers or records, which together are too large to be moved about.
 class Pages {
 public:
+    Pages() = default;
+    Pages(Pages&&) = default;  // a copy would leave the texts' readers behind
+    Pages& operator=(Pages&&) = default;
+
     // Room for one more text, which stays where it is.
     std::string& room(std::size_t size) {
         if (pages_.empty() || pages_.back().capacity() - pages_.back().size() < size) {
@@ -59,15 +63,24 @@ struct Records {
     Pages texts;
     std::vector<Record> list;
 };
+// The decks that a query names and that may be reviewed, as a JSON list.
+[[nodiscard]] Result<std::string> reviewed_decks(sql::Connection& connection, std::int64_t scope, const Query& query,
+                                                 Purpose purpose);
+// The records of these decks.
+[[nodiscard]] Result<Records> deck_records(sql::Connection& connection, std::int64_t scope, const Query& query,
+                                           const std::optional<std::string>& item, const std::string& decks);
+// Whether the server has released the question for review, or else the card was opened in study here.
+[[nodiscard]] Result<bool> is_released(sql::Connection& connection, std::int64_t scope, Record& record);
+// All that a query may ask now.
 [[nodiscard]] Result<Records> reviewed_records(sql::Connection& connection, std::int64_t scope, const Query& query,
-                                               const std::optional<std::string>& item, Purpose purpose);
+                                               const std::optional<std::string>& item);
 // Whether the server's records were made with a scheduler that this program doesn't know.
 [[nodiscard]] Result<bool> needs_upgrade(sql::Connection& connection, std::int64_t scope);
 
 // A list of the items, each with its review history and the answers given on this device.
 [[nodiscard]] Result<Json> enrich(sql::Connection& connection, std::int64_t scope, const Items& items);
-// What statistics need of items that only this device rated: for each card its id and its deck's, then a list for each
-// item: its id, and the time and grade (1 to 4) of every rating that still counts.
+// What statistics need of items that only this device rated: for each card its id, then a list for each item: its id
+// and every rating that still counts.
 [[nodiscard]] Result<Json> ratings(sql::Connection& connection, std::int64_t scope);
 // What statistics need of an account's items. Those whose answers the server has still to count are enriched: the
 // interface replays them. Of the others only the figures are sent.
@@ -92,13 +105,14 @@ struct Question {
 };
 [[nodiscard]] Result<Question> question_of(const Recall& recall);
 
-// The text of a string that holds no escapes, as ids do.
-inline std::string_view unquoted(std::string_view text) {
-    return text.starts_with('"') ? text.substr(1, text.size() - 2) : std::string_view();
+// 0 to 3, the best one last.
+inline int grade_number(std::string_view grade) {
+    return grade == "again" ? 0 : grade == "hard" ? 1 : grade == "good" ? 2 : 3;
 }
-// As the interface reads it from lists of figures.
-inline char grade_number(std::string_view grade) {
-    return grade == "again" ? '1' : grade == "hard" ? '2' : grade == "good" ? '3' : '4';
+// Statistics hold a hundred thousand ratings, so each is one number: see `Ratings` in the interface.
+inline void append_rating(std::string& list, std::int64_t seconds, int grade) {
+    if (!list.empty() && list.back() != '[') list += ',';
+    list += std::to_string(seconds * 4 + grade);
 }
 
 // Which cards the study runs have opened is written in the runs' documents. They are read once and remembered in the

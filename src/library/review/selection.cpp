@@ -84,7 +84,7 @@ Result<std::optional<Items>> resume_installation(sql::Connection& connection, st
 
 Result<Items> select_records(sql::Connection& connection, std::int64_t scope, const Query& query,
                              const std::optional<std::string>& item) {
-    TRY_LET(const auto records, reviewed_records(connection, scope, query, item, Purpose::Queue));
+    TRY_LET(const auto records, reviewed_records(connection, scope, query, item));
     Items items;
     items.reserve(records.list.size());
     for (const Record& record : records.list) items.push_back(record.item());

@@ -275,25 +275,23 @@ TEST_F(ImportTest, StatisticsReplayOnlyWhatTheServerHasYetToCount) {
     Json data = state["data"];
     data.set("state", test::json("{'version':4,'state':'review','reps':2,'dueAt':'2026-01-05T00:00:10.000Z'}"));
     state.set("data", data);
-    // The later of two answers in one second is told by their order.
-    const auto event = [](const std::string& event_id, const char* rating, const char* order) {
+    const auto event = [](const std::string& event_id, const char* rating, const char* time) {
         return record("review_event", event_id,
                       Json{{"id", event_id},
                            {"recallItemId", id("AR1")},
-                           {"reviewedAt", "2026-01-02T00:00:00.000Z"},
+                           {"reviewedAt", std::string("2026-01-02T00:00:") + time + ".000Z"},
                            {"rating", rating},
-                           {"order", order},
                            {"scheduledDaysBefore", 0},
                            {"scheduledDaysAfter", 3},
                            {"stateBefore", "new"},
                            {"stateAfter", "relearning"}});
     };
-    EXPECT_TRUE(
-        stage(0, {definition(), state, event(id("AE1"), "hard", "2"), event(id("AE2"), "easy", "1")}, false).is_null());
+    EXPECT_TRUE(stage(0, {definition(), state, event(id("AE1"), "hard", "01"), event(id("AE2"), "easy", "00")}, false)
+                    .is_null());
     const auto statistics = [&] { return learner.review(test::json("{'type':'statistics'}")); };
-    constexpr int answered = 1767312000, due = 1767571210;
-    const Json known = Json::array({Json::array({id("AR1"), id("AC1"), test::deck, due, 0, 2,  //
-                                                 answered, 2, 0, 3, 0, 3, answered, 4, 0, 3, 0, 3})});
+    constexpr std::int64_t due = 1767571210, hard = 1767312001LL * 4 + 1, easy = 1767312000LL * 4 + 3;
+    const Json known = Json::array({Json::array({id("AC1"), Json::array({Json::array({id("AR1"), due, 0, 1,  //
+                                                                                      Json::array({hard, easy})})})})});
     EXPECT_EQ(statistics()["known"], known);
     EXPECT_EQ(statistics()["items"], Json::array());
 
@@ -309,6 +307,11 @@ TEST_F(ImportTest, StatisticsReplayOnlyWhatTheServerHasYetToCount) {
         EXPECT_EQ(statistics()["known"], counted ? known : Json::array());
         EXPECT_EQ(statistics()["items"].items()->size(), counted ? 0U : 1U);
     }
+
+    // Of two answers in one second, only the whole history tells the later one.
+    learner.run("UPDATE local_learning_server_records SET entry=replace(entry,'00:00:01.000Z','00:00:00.000Z')");
+    EXPECT_EQ(statistics()["known"], Json::array());
+    EXPECT_EQ(statistics()["items"].items()->size(), 1U);
 }
 
 // A session begun before the device had an account goes on with the same items, as long as their cards are unchanged.

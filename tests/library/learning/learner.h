@@ -57,13 +57,13 @@ struct Learner : Profile {
     std::int64_t revision() { return integer("SELECT revision FROM local_workspaces WHERE id=?", where); }
 
     // The interface's study engine in miniature: one item for each item of the route's definition.
-    Json new_run(const std::string& run_id, const std::string& route_id, const Json& definition) {
+    Json new_run(const std::string& run_id, const Json& definition) {
         Json items = Json::array();
         for (const Json& item : *definition["route"]["items"].items()) {
             items.push_back(Json{{"routeItemId", item["id"]}, {"cardId", item["cardId"]}, {"openedAt", nullptr}});
         }
         return Json{{"id", run_id},
-                    {"route", Json{{"id", route_id}}},
+                    {"route", definition["route"]},
                     {"items", std::move(items)},
                     {"lastOpenedAt", "2026-01-01T00:00:00Z"},
                     {"completedAt", nullptr}};
@@ -71,7 +71,7 @@ struct Learner : Profile {
     // Opens every card of a route, which makes its recall items due for review.
     void study(const std::string& route_id, const std::string& run_id) {
         const Json start = learning(Json{{"type", "study_state"}, {"route", route_id}});
-        Json run = new_run(run_id, route_id, start["definition"]);
+        Json run = new_run(run_id, start["definition"]);
         for (Json& item : *const_cast<Json::Array*>(run["items"].items())) item.set("openedAt", "2026-01-01T00:00:00Z");
         const Json& active = start["state"].is_null() ? start["progress"]["activeRunId"] : start["state"]["id"];
         const Json change{{"id", run_id},

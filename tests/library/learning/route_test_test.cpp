@@ -115,13 +115,11 @@ TEST_F(RouteTestTest, OnlyTheLatestFinishedRouteTestShowsItsDetails) {
     EXPECT_EQ(state(second_test)["state"]["status"], Json("completed"));
 
     const Json statistics = learner.learning(Json{{"type", "statistics"}});
-    EXPECT_EQ(statistics.members()->size(), 13U);
     EXPECT_EQ(statistics["testWork"].items()->size(), 1U);
     const Json& hidden = statistics["entries"].items()->front();
     EXPECT_EQ(hidden["id"], Json(first_test));
     EXPECT_EQ(hidden["data"]["allowed"], Json(false));
     EXPECT_EQ(statistics["pending"], Json(0));  // without an account there is nobody to send it to
-    EXPECT_EQ(statistics["cards"].items()->front()["recallCount"], Json(1));
 }
 
 }  // namespace

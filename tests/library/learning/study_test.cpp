@@ -50,7 +50,7 @@ protected:
 TEST_F(StudyTest, ARunLivesFromItsStartThroughARestartToItsEnd) {
     const Json before = state();
     EXPECT_EQ(before["definition"]["route"]["items"].items()->size(), 2U);  // a card that is gone has no item
-    Json run = learner.new_run(first_run, test::route, before["definition"]);
+    Json run = learner.new_run(first_run, before["definition"]);
     EXPECT_EQ(commit(library::new_operation_id(), change(before, "create", run))["revision"], Json(1));
     EXPECT_EQ(learner.learning(Json{{"type", "study_entry"}, {"deck", test::deck}}), Json(test::route));
 
@@ -70,7 +70,7 @@ TEST_F(StudyTest, ARunLivesFromItsStartThroughARestartToItsEnd) {
 
 TEST_F(StudyTest, ARepeatedRequestOrAnOldWindowChangesNothing) {
     const Json seen = state();
-    const Json run = learner.new_run(first_run, test::route, seen["definition"]);
+    const Json run = learner.new_run(first_run, seen["definition"]);
     const std::string operation = library::new_operation_id();
     const Json answer = commit(operation, change(seen, "create", run));
     const std::int64_t revision = learner.revision();
@@ -78,9 +78,9 @@ TEST_F(StudyTest, ARepeatedRequestOrAnOldWindowChangesNothing) {
     EXPECT_EQ(commit(operation, change(seen, "create", run)), answer);
     EXPECT_EQ(commit(operation, change(seen, "open", run)), Json("local_conflict"));
     // The second window still shows the route as it was before the run.
-    EXPECT_EQ(commit(library::new_operation_id(),
-                     change(seen, "create", learner.new_run(second_run, test::route, seen["definition"]))),
-              Json("local_conflict"));
+    EXPECT_EQ(
+        commit(library::new_operation_id(), change(seen, "create", learner.new_run(second_run, seen["definition"]))),
+        Json("local_conflict"));
     EXPECT_EQ(learner.revision(), revision);
     EXPECT_EQ(learner.integer("SELECT count(*) FROM local_outbox"), 1);
 
@@ -92,7 +92,7 @@ TEST_F(StudyTest, ARepeatedRequestOrAnOldWindowChangesNothing) {
 }
 
 TEST_F(StudyTest, ARunOutlivesItsCardAndCanStillEnd) {
-    Json run = learner.new_run(first_run, test::route, state()["definition"]);
+    Json run = learner.new_run(first_run, state()["definition"]);
     commit(library::new_operation_id(), change(state(), "create", run));
     learner.run("DELETE FROM local_cards WHERE id=?", id("AC1"));
 
@@ -100,16 +100,20 @@ TEST_F(StudyTest, ARunOutlivesItsCardAndCanStillEnd) {
     EXPECT_EQ(seen["definition"]["route"]["items"].items()->size(), 1U);
     run.set("completedAt", "2026-01-02T00:00:00Z");
     EXPECT_EQ(commit(library::new_operation_id(), change(seen, "complete", run))["revision"], Json(2));
-    const Json next = learner.new_run(second_run, test::route, state()["definition"]);
+    const Json next = learner.new_run(second_run, state()["definition"]);
     EXPECT_EQ(commit(library::new_operation_id(), change(state(), "create", next))["revision"], Json(3));
 }
 
 TEST_F(StudyTest, ARouteStudiedTwiceCountsOnceInTheStatistics) {
     learner.study(test::route, first_run);
     learner.study(test::route, second_run);
-    const Json statistics = learner.learning(Json{{"type", "statistics"}});
-    EXPECT_EQ(statistics["studyWork"].items()->size(), 2U);
-    EXPECT_EQ(statistics["routes"].items()->size(), 1U);
+    learner.run("UPDATE local_learning_study_work SET run=json_set(replace(run,'2026-01-01','2025-12-31'),"
+                "'$.completedAt','2025-12-31T00:00:00Z') WHERE id=?",
+                first_run);
+    const Json both_days = test::json("[1767139200,1767225600]");
+    EXPECT_EQ(learner.learning(Json{{"type", "statistics"}})["routes"],
+              Json::array({Json::array({0, Json::array({Json::array({id("AC1"), 1, both_days}),
+                                                        Json::array({id("AC2"), 1, both_days})})})}));
 }
 
 }  // namespace

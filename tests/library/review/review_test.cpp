@@ -67,9 +67,10 @@ TEST_F(ReviewTest, ARatingGoesFromTheQueueToTheOutboxAndBack) {
     EXPECT_FALSE(payload.contains("lease"));
 
     const Json statistics = learner.review(Json{{"type", "statistics"}});
+    const std::int64_t rated = *payload["actionUtc"].integer() * 4 + 2;
     EXPECT_EQ(statistics["cards"],
-              Json::array({Json::array({id("AC1"), test::deck, Json::array({item, payload["actionUtc"], 3})}),
-                           Json::array({id("AC2"), test::deck, Json::array({other_item})})}));
+              Json::array({Json::array({id("AC1"), Json::array({Json::array({item, Json::array({rated})})})}),
+                           Json::array({id("AC2"), Json::array({Json::array({other_item, Json::array()})})})}));
 
     learner.reopen();
     const Json next = queue();
