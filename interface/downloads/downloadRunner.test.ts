@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import type { LocalThumbnails } from '@/material/thumbnails'
-import { answering, failure, inTurn, type Answers, type Asked } from '@/sync/testAnswers'
+import { answering, failure, inTurn, type Answers, type Asked } from '@/sync/scriptedAnswers'
 import { DownloadRunner } from './downloadRunner'
 import { DownloadThumbnails } from './downloadThumbnails'
 

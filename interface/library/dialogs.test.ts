@@ -6,7 +6,7 @@ import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import { useUiStore } from '@/shared/ui'
 import CardSelectionsModal from './CardSelectionsModal.vue'
 import StudyRouteEditorModal from './StudyRouteEditorModal.vue'
-import { deckView, studyRoute } from './testViews'
+import { deckView, studyRoute } from './sampleViews'
 
 let dialog: VueWrapper
 beforeEach(() => setActivePinia(createPinia()))

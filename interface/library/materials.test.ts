@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { deckActions, type DeckActionContext } from './materials'
-import { deckView } from './testViews'
+import { deckView } from './sampleViews'
 
 const here: DeckActionContext = { canOpen: true, exportAvailable: true, reviewObstacle: '' }
 /** Names of the entries; those that can't be used in brackets. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { UNSECTIONED } from '@/material/types'
 import { canGroupBy, groupCards } from './cardSections'
 import { sectionCount } from './routeCounts'
-import { deckCards, studyRoute } from './testViews'
+import { deckCards, studyRoute } from './sampleViews'
 
 const cards = deckCards('a', 'b', 'c', 'd', 'new')
 const all = new Set(cards.map((card) => card.id))

@@ -1,7 +1,7 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { profileKey } from '@/profile/profile'
-import { deckView } from './testViews'
+import { deckView } from './sampleViews'
 import { useDeck } from './useDeck'
 
 test('questions that come due while the page is open are counted', async () => {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { SyncExchange, type ExchangeHost } from './exchange'
-import { answering, failure, inTurn, type Answers } from './testAnswers'
+import { answering, failure, inTurn, type Answers } from './scriptedAnswers'
 
 const synchronised = { cursor: 'c1', needsSnapshot: false, projections: { card: 1, deck: 1 }, pending: 0, conflicts: 0 }
 const handshake = {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { newDiagramNode } from '@/document/factories'
 import type { CardNode } from '@/document/types'
-import { testCard, textBlock } from '@/editor/testCards'
+import { sampleCard, textBlock } from '@/editor/sampleCards'
 import { pageChoice } from '../card/arrangement'
 import { compactedDocuments, contentOf, type CompactBlock } from './compactAnswer'
 import { sharesOf } from './compactRequest'
@@ -39,7 +39,7 @@ test.each<[string, (content: string) => CardNode, string, string, boolean]>([
   ['another address', diagram, 'flowchart\nA\nclick A "one"', 'flowchart\nA\nclick A "two"', false],
 ])('a compacted block with %s', (_name, make, before, after, allowed) => {
   const node = make(before)
-  const { document } = testCard([node])
+  const { document } = sampleCard([node])
   const change = { id: 'a', type: node.type, content: after }
   const found = compactedDocuments(document, { blocks: [block(node, before)] }, [[change]])
   expect(found.map(({ nodes }) => contentOf(nodes[0]!))).toEqual(allowed ? [after] : [])
@@ -47,7 +47,7 @@ test.each<[string, (content: string) => CardNode, string, string, boolean]>([
 
 test('an answer changes what it was asked for and nothing else, as little as will do first', () => {
   const nodes = ['a', 'b', 'c'].map((id) => ({ ...text('<p>Много лишних слов.</p>'), id }) as CardNode)
-  const { document } = testCard(nodes)
+  const { document } = sampleCard(nodes)
   const blocks = nodes.slice(0, 2).map((node) => block(node, '<p>Много лишних слов.</p>'))
   const change = (id: string, content: string) => ({ id, type: 'text', content })
   const [a, b, c] = [change('a', '<p>Слов.</p>'), change('b', '<p>Много слов.</p>'), change('c', '<p>Слов.</p>')]
@@ -114,6 +114,6 @@ test.each([
   ['landscape', ['landscape']],
   ['portrait', ['portrait']],
 ])('pages tried when the author chose "%s" for a wide card', (orientation, pages) => {
-  const card = testCard([text(long)])
+  const card = sampleCard([text(long)])
   expect(buildLayoutInput(card, { orientation: pageChoice({ orientation }) }).surfaces).toEqual(pages)
 })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { newDiagramNode } from '@/document/factories'
 import type { CardNode } from '@/document/types'
-import { shapeBlock, testCard, textBlock } from '@/editor/testCards'
+import { shapeBlock, sampleCard, textBlock } from '@/editor/sampleCards'
 import { growDiagrams, isFlowchart, labelsGrew } from './diagramGrowth'
 import { reflowDiagrams } from './diagramReflow'
 import { buildLayoutInput, sourceCandidate } from './layoutInput'
@@ -21,7 +21,7 @@ test.each<[string, CardNode[], number, [number, number] | undefined]>([
   ['where a panel has more than its words need', [...panel, diagram(18), below], 20, [11.5, 20]],
   ['nowhere when it is large enough', [diagram(10)], 8, undefined],
 ])('a diagram grows into free room %s', (_name, nodes, mostH, expected) => {
-  const input = buildLayoutInput(testCard(nodes))
+  const input = buildLayoutInput(sampleCard(nodes))
   const source = sourceCandidate(input, 1)
   const sample = { w: 30, h: 4, mostH, fits: true }
   const places = new Map([...source.places].map(([id, { box }]) => [id, { box, sample }]))
@@ -47,7 +47,7 @@ test.each([
 test('blocks close up to let a diagram beside a text become as high as its picture', () => {
   const beside = textBlock('beside', { x: 34, y: 2, w: 30, h: 8 })
   const end = textBlock('end', { x: 2, y: 36, w: 62, h: 4 })
-  const input = buildLayoutInput(testCard([diagram(2), beside, end]))
+  const input = buildLayoutInput(sampleCard([diagram(2), beside, end]))
   const reflowed = (mostH: number) => {
     const sampleOf = ({ type }: { type: string }, w: number) => ({
       w,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CardNode } from '@/document/types'
 import type { Box } from '@/editor/model/blockGeometry'
-import { imageBlock, shapeBlock, testCard, textBlock } from '@/editor/testCards'
+import { imageBlock, shapeBlock, sampleCard, textBlock } from '@/editor/sampleCards'
 import { checkLayoutCandidate } from './candidateCheck'
 import { compareEvidence } from './evidence'
 import { withRoomInGroups } from './groupRoom'
@@ -35,7 +35,7 @@ test.each<[string, CardNode[], (box: Box, block: string) => Box, string[]]>([
     ['rigid_geometry'],
   ],
 ])('finds what is wrong with %s', (_name, nodes, move, expected) => {
-  const card = testCard(nodes)
+  const card = sampleCard(nodes)
   card.document.meta.layoutTextOrder = [['left', 'right']]
   const input = buildLayoutInput(card)
   const candidate = sourceCandidate(input, 2)
@@ -48,7 +48,7 @@ test('moves as one what belongs together', () => {
   const panel = shapeBlock('panel', { x: 1.5, y: 7.5, w: 32, h: 12, z: 0 })
   const arrow = shapeBlock('arrow', { x: 50, y: 30, w: 4, h: 1 }, 'arrow')
   const target = textBlock('target', { x: 54, y: 28 })
-  const { blocks } = buildLayoutInput(testCard([heading, panel, left, arrow, target]))
+  const { blocks } = buildLayoutInput(sampleCard([heading, panel, left, arrow, target]))
   expect(blocks.map(({ id, nodeIds, rigid, lead }) => [id, nodeIds.length, rigid, lead])).toEqual([
     ['node:heading', 1, false, true],
     ['pair:panel', 2, false, false],
@@ -65,7 +65,7 @@ test('every arrangement keeps all blocks on the page, apart from each other and 
   const sampleOf: SampleOf = (_block, w) => ({ w, h: Math.ceil(200 / w), mostH: Math.ceil(200 / w), fits: true })
 
   for (const locked of [false, true]) {
-    const card = testCard([heading, panel, left, mark, { ...fixed, locked }, ...words])
+    const card = sampleCard([heading, panel, left, mark, { ...fixed, locked }, ...words])
     const input = buildLayoutInput(card)
     const found = recipesFor(input).flatMap((recipe) => place(input, recipe, 2, sampleOf) ?? [])
     expect(found.length).toBeGreaterThan(1)
@@ -74,7 +74,7 @@ test('every arrangement keeps all blocks on the page, apart from each other and 
     for (const candidate of sound) {
       const { nodes } = materialize(card.document, input, candidate)
       // Written and read again, the card is what was checked.
-      const again = buildLayoutInput(testCard(nodes, { document: materialize(card.document, input, candidate) }))
+      const again = buildLayoutInput(sampleCard(nodes, { document: materialize(card.document, input, candidate) }))
       expect(again.blocks.map(({ id, source }) => [id, source]).sort()).toEqual(
         [...candidate.places].map(([id, { box }]) => [id, box]).sort(),
       )
@@ -89,7 +89,7 @@ const named = (id: string, html: string, place: Partial<CardNode>) => {
 }
 
 test('a heading stays with what it names, and the line over a title with the title', () => {
-  const card = testCard([
+  const card = sampleCard([
     named('overline', '<p>Раздел</p>', { x: 2, y: 2, w: 28, h: 2 }),
     named('title', '<h1>Название</h1>', { x: 2, y: 4, w: 28, h: 4 }),
     named('first', '<h3>Первое</h3>', { x: 2, y: 10, w: 28, h: 2 }),
@@ -118,7 +118,7 @@ test('a heading stays with what it names, and the line over a title with the tit
 })
 
 test('an arrangement that changed what a card says is a fault of its own', () => {
-  const { document } = testCard([heading, { ...left, locked: true }])
+  const { document } = sampleCard([heading, { ...left, locked: true }])
   const changed = (id: string, change: object) => ({
     ...document,
     nodes: document.nodes.map((node) => (node.id === id ? ({ ...node, ...change } as CardNode) : node)),
@@ -129,7 +129,7 @@ test('an arrangement that changed what a card says is a fault of its own', () =>
 })
 
 test('a column that would leave the page uses the free room above', () => {
-  const input = buildLayoutInput(testCard([left, textBlock('end', { x: 2, y: 34, w: 30, h: 6 })]))
+  const input = buildLayoutInput(sampleCard([left, textBlock('end', { x: 2, y: 34, w: 30, h: 6 })]))
   const sampleOf = (_block: unknown, w: number) => ({ w, h: 12, mostH: 12, fits: true })
   const { places } = correctLocally(input, 2, sampleOf)!
   expect([...places.values()].map(({ box }) => [box.y, box.h])).toEqual([
@@ -140,7 +140,7 @@ test('a column that would leave the page uses the free room above', () => {
 
 test('many small texts stand in three columns', () => {
   const words = Array.from({ length: 23 }, (_, index) => textBlock(`${index}`, { x: index, y: index, w: 10, h: 2 }))
-  const input = buildLayoutInput(testCard(words), { orientation: 'preserve' })
+  const input = buildLayoutInput(sampleCard(words), { orientation: 'preserve' })
   const sampleOf: SampleOf = (_block, w) => ({ w, h: 2, mostH: 2, fits: true })
   const found = recipesFor(input).flatMap((recipe) => place(input, recipe, 2, sampleOf) ?? [])
   expect(found.length).toBeGreaterThan(0)
@@ -155,7 +155,7 @@ test('two columns too close to the edge move together, so that their lines still
     textBlock(`${index}`, { x: index % 2 ? 20 : 0, y: 4 * Math.floor(index / 2), w: 18, h: 2 }),
   )
   const sampleOf = (_block: unknown, w: number) => ({ w, h: 2, mostH: 2, fits: true })
-  const { places } = correctLocally(buildLayoutInput(testCard(words)), 2, sampleOf)!
+  const { places } = correctLocally(buildLayoutInput(sampleCard(words)), 2, sampleOf)!
   expect([...places.values()].map(({ box: { x, y } }) => [x, y])).toEqual(words.map(({ x, y }) => [x + 2.5, y + 2.5]))
 })
 
@@ -163,14 +163,14 @@ test('labels stay on their picture, words thrown onto it don’t', () => {
   const picture = { ...imageBlock('picture', 'asset'), x: 10, y: 10, w: 20, h: 14, z: 1 }
   const label = (id: string, x: number) => textBlock(id, { x, y: 12, w: 6, h: 2, z: 2 })
   const blocksOf = (...labels: CardNode[]) =>
-    buildLayoutInput(testCard([picture, ...labels])).blocks.map(({ nodeIds }) => nodeIds.length)
+    buildLayoutInput(sampleCard([picture, ...labels])).blocks.map(({ nodeIds }) => nodeIds.length)
   expect(blocksOf(label('a', 12), label('b', 20))).toEqual([3])
   expect(blocksOf(label('a', 12), label('b', 15))).toEqual([1, 1, 1])
 })
 
 test('cut-off words of a group get more height unless its other blocks are in the way', () => {
   const group = { groupId: 'group' }
-  const card = testCard([
+  const card = sampleCard([
     { ...textBlock('free', { x: 2, y: 2, h: 2 }), ...group },
     { ...textBlock('above', { x: 20, y: 2, h: 2 }), ...group },
     { ...textBlock('below', { x: 20, y: 5, h: 2 }), ...group },
@@ -190,7 +190,7 @@ test.each([
   [{ annotations: [{}] }, 'с аннотациями'],
   [{ grid: { columns: 12, rowHeight: 20, gap: 0 } }, 'стандартный формат'],
 ])('refuses a card that it can’t arrange', (change, message) => {
-  const card = testCard([heading])
+  const card = sampleCard([heading])
   expect(() => checkArrangeable({ document: { ...card.document, ...change } })).toThrow(message)
 })
 
@@ -211,7 +211,7 @@ test.each<[string, Problem[], Problem[], object]>([
 })
 
 test('keeps the author’s arrangement when a text only needs more height', () => {
-  const input = buildLayoutInput(testCard([heading, left, right, textBlock('end', { x: 2, y: 20, w: 62, h: 4 })]))
+  const input = buildLayoutInput(sampleCard([heading, left, right, textBlock('end', { x: 2, y: 20, w: 62, h: 4 })]))
   const needs = (height: number) => (block: { id: string }, w: number) => {
     const h = block.id === 'node:left' ? height : 3
     return { w, h, mostH: h, fits: true }
@@ -226,7 +226,7 @@ test('keeps the author’s arrangement when a text only needs more height', () =
 test('leaves a card alone that was composed on a ground of its own', () => {
   const ground = shapeBlock('ground', { x: 33, y: 0, w: 34, h: 45, z: 0 })
   const input = buildLayoutInput(
-    testCard([ground, textBlock('title', { x: 1, y: 1 }), textBlock('on', { x: 36, y: 1 })]),
+    sampleCard([ground, textBlock('title', { x: 1, y: 1 }), textBlock('on', { x: 36, y: 1 })]),
   )
   expect(input.blocks.map(({ id }) => id)).toEqual(['node:title', 'node:on'])
   expect(input.surfaces).toEqual(['landscape'])

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { newDiagramNode } from '@/document/factories'
 import type { Box } from '@/editor/model/blockGeometry'
-import { testCard, textBlock } from '@/editor/testCards'
+import { sampleCard, textBlock } from '@/editor/sampleCards'
 import { checkLayoutCandidate } from './candidateCheck'
 import { buildLayoutInput, sourceCandidate } from './layoutInput'
 import { besideRegion, refine } from './refinement'
@@ -40,7 +40,7 @@ test.each<[string, Box, Partial<Box>]>([
 
 test('texts beside a diagram become wider, and may reach into its free corners', async () => {
   const diagram = { ...newDiagramNode(), id: 'diagram', x: 20, y: 10, w: 20, h: 10 }
-  const input = buildLayoutInput(testCard([textBlock('text', { x: 2, y: 10, w: 16, h: 3 }), diagram]))
+  const input = buildLayoutInput(sampleCard([textBlock('text', { x: 2, y: 10, w: 16, h: 3 }), diagram]))
   const source = sourceCandidate(input, 1)
   const measure = async (_block: unknown, w: number) => ({ w, h: 2, mostH: 2, fits: true })
   const [refined] = (await refine(input, source, new Map([['node:diagram', { region, spare: 1.5 }]]), measure)) as [
@@ -69,7 +69,7 @@ test('the end of a column that runs on below a drawing goes under both when that
   const diagram = { ...newDiagramNode(), id: 'diagram', x: 34, y: 2, w: 30, h: 10 }
   const texts = [0, 1, 2].map((index) => textBlock(`text${index}`, { x: 2, y: 2 + 10 * index, w: 30, h: 8 }))
   const end = textBlock('end', { x: 2, y: 32, w: 62, h: 4 })
-  const input = buildLayoutInput(testCard([diagram, ...texts, end]))
+  const input = buildLayoutInput(sampleCard([diagram, ...texts, end]))
   const measure = async (_block: unknown, w: number) => ({ w, h: Math.ceil(240 / w), mostH: 4, fits: true })
   const drawn = new Map([['node:diagram', { region: profileOf([{ x: 0, y: 0, w: 30, h: 10 }], 30, 10)!, spare: 0 }]])
   const [better] = await refine(input, sourceCandidate(input, 2), drawn, measure)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { textBlock, testCard } from '@/editor/testCards'
+import { textBlock, sampleCard } from '@/editor/sampleCards'
 import { arrange } from '../card/arrangement'
 import { buildLayoutInput } from './layoutInput'
 import { cutsOf, prepareTextSplits, textOrderOf } from './textSplits'
@@ -38,7 +38,7 @@ const htmls = (nodes: ReturnType<typeof textBlock>[]) =>
   nodes.map((node) => (node.type === 'text' ? node.content.html : ''))
 
 test('a text in several blocks is read in order, and comes into the card with exactly its own words', () => {
-  const card = testCard([long(), beside])
+  const card = sampleCard([long(), beside])
   const [document] = prepareTextSplits(card, buildLayoutInput(card))
   expect(htmls(document!.nodes)).toEqual([a, b, c, '<p>beside</p>'])
   const [chain] = textOrderOf(document!)
@@ -49,22 +49,22 @@ test('a text in several blocks is read in order, and comes into the card with ex
   // What was cut once isn't cut again.
   expect(prepareTextSplits({ ...card, document: document! }, buildLayoutInput({ document: document! }))).toEqual([])
 
-  const draft = testCard([long(), beside])
+  const draft = sampleCard([long(), beside])
   arrange(draft, document!)
   expect(draft.document.nodes).toEqual(document!.nodes)
 
   const foreign = structuredClone(document!)
   Object.assign(foreign.nodes[1]!, { content: { format: 'html', html: '<p>Чужое.</p>' } })
-  const other = testCard([long(), beside])
+  const other = sampleCard([long(), beside])
   arrange(other, foreign)
   expect(htmls(other.document.nodes)).toEqual([a + b + c, '<p>beside</p>'])
 })
 
 test.each([
-  ['locked', testCard([long({ locked: true })])],
+  ['locked', sampleCard([long({ locked: true })])],
   [
     'the subject of a question',
-    testCard([long()], { quizzes: [{ context: { kind: 'node', nodeId: 'long' } }] as never }),
+    sampleCard([long()], { quizzes: [{ context: { kind: 'node', nodeId: 'long' } }] as never }),
   ],
 ])('leaves a text whole that is %s', (_name, card) => {
   expect(prepareTextSplits(card, buildLayoutInput(card))).toEqual([])

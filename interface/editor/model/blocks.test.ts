@@ -1,12 +1,12 @@
 import { describe, expect, it } from 'vitest'
 import { newTableNode } from '@/document/factories'
-import { shapeBlock, testCard, textBlock } from '../testCards'
+import { shapeBlock, sampleCard, textBlock } from '../sampleCards'
 import { movedBlock, resizedBlock } from './blockGeometry'
 import { insertBlock, moveBlocks, moveLayer, placeCopies, removeBlocks, turnPage } from './blockOperations'
 import { isBlocked, selectNodes, selectionEntries, toggleNode } from './selection'
 import { addTableColumn, cellRange, fillCells, removeTableColumn } from './tableOperations'
 
-const page = (...nodes: Parameters<typeof testCard>[0] & object) => testCard(nodes).document
+const page = (...nodes: Parameters<typeof sampleCard>[0] & object) => sampleCard(nodes).document
 const ids = (...names: string[]) => new Set(names)
 
 describe('selection', () => {
@@ -97,7 +97,7 @@ it('moves one layer at a time and numbers the layers anew', () => {
 it('shows a question with the whole card once its group has lost a block', () => {
   const context = { kind: 'group', groupId: 'g' } as const
   const nodes = [textBlock('a', { groupId: 'g' }), textBlock('b', { groupId: 'g' }), textBlock('c')]
-  const card = testCard(nodes, { recallItems: [{ prompt: '?', answer: '!', context }] })
+  const card = sampleCard(nodes, { recallItems: [{ prompt: '?', answer: '!', context }] })
   removeBlocks(card, ids('c'))
   expect(card.recallItems[0]!.context).toBe(context)
   removeBlocks(card, ids('a'))

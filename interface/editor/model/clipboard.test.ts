@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { newDrawingNode } from '@/document/factories'
-import { imageBlock, localImage, testCard, textBlock } from '../testCards'
+import { imageBlock, localImage, sampleCard, textBlock } from '../sampleCards'
 import { InternalClipboard } from './internalClipboard'
 import { insertImages, prepareImages } from './images'
 import { insertPastedText, pasteBlocks } from './pasteBlocks'
@@ -134,7 +134,7 @@ describe('copied blocks', () => {
   })
 
   it('are pasted each time beside the last copies, groups as new groups', () => {
-    const card = testCard([textBlock('a', { groupId: 'g' }), textBlock('b', { groupId: 'g' })])
+    const card = sampleCard([textBlock('a', { groupId: 'g' }), textBlock('b', { groupId: 'g' })])
     const copy = (nodes: typeof card.document.nodes, group: string) => ({
       nodes,
       sourceCardId: 'card',
@@ -149,8 +149,8 @@ describe('copied blocks', () => {
 
   it('carry images only within their card, and drawings only into an open one', () => {
     const image = { nodes: [imageBlock('i', 'asset')], sourceCardId: 'other', groupedSourceIds: new Set<string>() }
-    expect(pasteBlocks(testCard([], { assets: [localImage('asset')] }), image, () => null)).toBe('cross-card-image')
-    const locked = testCard()
+    expect(pasteBlocks(sampleCard([], { assets: [localImage('asset')] }), image, () => null)).toBe('cross-card-image')
+    const locked = sampleCard()
     const drawing = newDrawingNode(locked.document)
     locked.document.nodes = [{ ...drawing, locked: true }]
     const copied = { nodes: [drawing], sourceCardId: 'card', groupedSourceIds: new Set<string>() }
@@ -159,7 +159,7 @@ describe('copied blocks', () => {
 })
 
 it('makes a text block of a web page, or of its plain text when nothing of it shows', () => {
-  const card = testCard()
+  const card = sampleCard()
   expect(insertPastedText(card, { html: '<script>x</script>', text: '' }, null)).toBeNull()
   insertPastedText(card, { html: '<div onclick="x()"><b>Да</b></div><img src=x>', text: 'Да' }, null)
   insertPastedText(card, { html: '<img src=x>', text: 'a\n\nb' }, { x: 90, y: 90 })
@@ -186,7 +186,7 @@ describe('images', () => {
   })
 
   it('step right and down from one another', () => {
-    const card = testCard()
+    const card = sampleCard()
     const small = (id: string) => ({ ...localImage(id), width: 1, height: 40 })
     insertImages(card, [small('a'), small('b')], { x: 3, y: 0 })
     expect(card.document.nodes.map(({ x, y }) => [x, y])).toEqual([

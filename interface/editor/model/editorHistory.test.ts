@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from 'vitest'
 import type { CardBundle } from '@/document/types'
-import { testCard, textBlock } from '../testCards'
+import { sampleCard, textBlock } from '../sampleCards'
 import { EditorHistory, maxUndoSteps } from './editorHistory'
 
 const stored = (bundle: CardBundle): CardBundle => {
@@ -10,7 +10,7 @@ const stored = (bundle: CardBundle): CardBundle => {
   return copy
 }
 
-function editor(bundle = testCard([textBlock('a')]), save = async (sent: CardBundle) => stored(sent)) {
+function editor(bundle = sampleCard([textBlock('a')]), save = async (sent: CardBundle) => stored(sent)) {
   const onLimit = vi.fn()
   const saver = vi.fn(save)
   return { history: new EditorHistory(bundle, { save: saver, onLimit }), onLimit, saver }
@@ -49,7 +49,7 @@ describe('undo and redo', () => {
   })
 
   it('shares untouched blocks and images between copies', () => {
-    const { history } = editor(testCard([textBlock('a'), textBlock('b')]))
+    const { history } = editor(sampleCard([textBlock('a'), textBlock('b')]))
     const before = history.bundle
     history.commit(moveTo(3))
     expect(history.bundle.document.nodes[1]).toBe(before.document.nodes[1])
@@ -60,10 +60,10 @@ describe('undo and redo', () => {
 describe('limits', () => {
   it('refuses the 81st block but lets an overfull card shrink', () => {
     const blocks = (count: number) => Array.from({ length: count }, (_, index) => textBlock(`n${index}`))
-    const full = editor(testCard(blocks(80)))
+    const full = editor(sampleCard(blocks(80)))
     expect(full.history.commit((draft) => draft.document.nodes.push(textBlock('more')))).toBe(false)
     expect([full.onLimit.mock.calls.length, full.history.isDirty]).toEqual([1, false])
-    const over = editor(testCard(blocks(85)))
+    const over = editor(sampleCard(blocks(85)))
     expect(over.history.commit((draft) => draft.document.nodes.pop())).toBe(true)
   })
 
@@ -80,7 +80,7 @@ describe('limits', () => {
 describe('saving', () => {
   it('keeps what was changed while the save ran, and stays dirty', async () => {
     let finish = () => {}
-    const { history } = editor(testCard([textBlock('a')], { recallItems: [recall('?')] }), async (sent) => {
+    const { history } = editor(sampleCard([textBlock('a')], { recallItems: [recall('?')] }), async (sent) => {
       await new Promise<void>((resolve) => (finish = resolve))
       return stored(sent)
     })
@@ -110,8 +110,8 @@ describe('saving', () => {
   })
 
   it('refuses an invalid card without asking the library', async () => {
-    const tooMany = testCard(Array.from({ length: 81 }, (_, index) => textBlock(`n${index}`)))
-    const tooLong = testCard([textBlock('я'.repeat(140_000))])
+    const tooMany = sampleCard(Array.from({ length: 81 }, (_, index) => textBlock(`n${index}`)))
+    const tooLong = sampleCard([textBlock('я'.repeat(140_000))])
     for (const [card, limit] of [
       [tooMany, '80 блоков'],
       [tooLong, '130 тысяч букв'],
@@ -136,7 +136,7 @@ describe('saving', () => {
 it('returns a question to the whole card when its group is dissolved', () => {
   const group = [textBlock('a', { groupId: 'g' }), textBlock('b', { groupId: 'g' })]
   const bound = { ...recall('?'), context: { kind: 'group' as const, groupId: 'g' } }
-  const { history } = editor(testCard(group, { recallItems: [bound, { ...bound, programTemplateProtected: true }] }))
+  const { history } = editor(sampleCard(group, { recallItems: [bound, { ...bound, programTemplateProtected: true }] }))
   history.commit((draft) => draft.document.nodes.forEach((node) => delete node.groupId))
   expect(history.bundle.recallItems.map((item) => item.context.kind)).toEqual(['card', 'group'])
 })

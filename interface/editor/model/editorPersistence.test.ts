@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import type { CardBundle } from '@/document/types'
 import type { CardSnapshot, CommitOptions } from '@/material/types'
 import { trailSnapshot } from '@/incident/trail'
-import { imageBlock, localImage, testCard } from '../testCards'
+import { imageBlock, localImage, sampleCard } from '../sampleCards'
 import { createEditorPersistence } from './editorPersistence'
 
 function persistence(bundle: CardBundle) {
@@ -19,7 +19,7 @@ function persistence(bundle: CardBundle) {
 }
 
 it('creates once, then updates, and repeats a failed save as the same operation', async () => {
-  const card = testCard()
+  const card = sampleCard()
   const { editor, commitCard } = persistence(card)
   commitCard.mockRejectedValueOnce(new Error('offline'))
   await expect(editor.saveCardBundle(card)).rejects.toThrow('offline')
@@ -34,7 +34,7 @@ it('creates once, then updates, and repeats a failed save as the same operation'
 })
 
 it('sends an image again that undo brings back after a save without it', async () => {
-  const card = testCard([imageBlock('i', 'asset')], { assets: [localImage('asset')] })
+  const card = sampleCard([imageBlock('i', 'asset')], { assets: [localImage('asset')] })
   const { editor, commitCard } = persistence(card)
   const saved = await editor.saveCardBundle(card)
   await editor.saveCardBundle({ ...saved, assets: [], document: { ...saved.document, nodes: [] } })
@@ -45,7 +45,7 @@ it('sends an image again that undo brings back after a save without it', async (
 
 it('puts the work on top of a version saved elsewhere, and makes a deleted card anew', async () => {
   const recall = { id: 'question', prompt: 'Где?', answer: 'Здесь', context: { kind: 'card' as const } }
-  const card = testCard([imageBlock('i', 'asset')], { assets: [localImage('asset')], recallItems: [recall] })
+  const card = sampleCard([imageBlock('i', 'asset')], { assets: [localImage('asset')], recallItems: [recall] })
   const { editor, commitCard, getCard } = persistence(card)
   const saved = await editor.saveCardBundle(card)
   getCard.mockResolvedValueOnce({ localRevision: 7, bundle: { ...saved, assets: [] } } as unknown as CardSnapshot)
@@ -68,7 +68,7 @@ it('puts the work on top of a version saved elsewhere, and makes a deleted card 
 
 it('saves on top of its own last save that came back from the server, but not of other work', async () => {
   const recall = { clientKey: 'key', prompt: 'Где?', answer: 'Здесь', context: { kind: 'card' as const } }
-  const card = testCard([], { recallItems: [{ ...recall, id: 'ours' }] })
+  const card = sampleCard([], { recallItems: [{ ...recall, id: 'ours' }] })
   const { editor, commitCard, getCard } = persistence(card)
   const saved = await editor.saveCardBundle(card)
   const refusal = new Error('conflict', { cause: { code: 'local_conflict' } })

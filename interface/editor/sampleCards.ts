@@ -2,7 +2,7 @@ import { newCardBundle, newImageNode, newShapeNode, newTextNode } from '@/docume
 import type { CardBundle, CardNode, ShapeKind } from '@/document/types'
 
 /** Small cards for tests: only what a case names differs from a plain text block. */
-export function testCard(nodes: readonly CardNode[] = [], change: Partial<CardBundle> = {}): CardBundle {
+export function sampleCard(nodes: readonly CardNode[] = [], change: Partial<CardBundle> = {}): CardBundle {
   const bundle = newCardBundle({ id: 'card', deckId: 'deck', title: 'Карточка' })
   bundle.document.nodes = [...nodes]
   return { ...bundle, ...change }
