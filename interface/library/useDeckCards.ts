@@ -1,6 +1,7 @@
 import { computed, ref, watch, type Ref } from 'vue'
 import { useProfile } from '@/profile/profile'
-import type { DeckCardQuery, DeckCardView, SortOrder, StudyRoute } from '@/material/types'
+import type { DeckCardQuery, DeckCardView, StudyRoute } from '@/material/types'
+import type { SortOrder } from '@/shared/sort'
 import { canGroupBy, groupCards } from './cardSections'
 import { useList } from './useList'
 import { useSavedChoice } from './useSavedChoice'

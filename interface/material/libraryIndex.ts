@@ -1,5 +1,6 @@
 /** Everything the pages read from one snapshot of the library, worked out in memory. No commands, no Vue. */
 
+import type { SortOrder } from '@/shared/sort'
 import { answersSearch, compareRussian, normalizeText } from '@/shared/text'
 import { isoTime } from './records'
 import type {
@@ -16,7 +17,6 @@ import type {
   MaterialList,
   MaterialQuery,
   ProgramMaterials,
-  SortOrder,
   Tag,
 } from './types'
 

@@ -2,6 +2,7 @@ import type { CardBundle, CardDocument, CardReference, Orientation } from '@/doc
 import type { Identity } from '@/native/bridge'
 import type { PendingWrites } from '@/native/pendingWrites'
 import type { OpenQuestion } from '@/editor/model/assessments'
+import type { SortOrder } from '@/shared/sort'
 
 /* ---- What the native half answers, once its 0/1 flags and absent members are settled ---- */
 
@@ -315,7 +316,6 @@ export interface DeckStudy {
 
 /* ---- Queries ---- */
 
-export type SortOrder = 'asc' | 'desc'
 export type MaterialType = 'all' | 'program' | 'deck' | 'selection' | 'system'
 
 export interface MaterialQuery {

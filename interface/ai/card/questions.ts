@@ -6,14 +6,13 @@ import {
   MAX_QUIZZES,
   MAX_RECALL_ITEMS,
   type QuestionForm,
+  type QuestionKind,
 } from '@/editor/model/assessments'
 import { recordsOf, textOf } from '../foreign'
 import type { AiOperation, Candidate, Payload } from '../types'
 
 const wordsOf = (value: unknown) => textOf(value).trim()
 const normal = (text: string) => text.normalize('NFKC').trim().replace(/\s+/g, ' ').toLowerCase()
-
-export type QuestionKind = 'recall' | 'quiz'
 
 export const questionKindOf = ({ type }: AiOperation): QuestionKind | undefined =>
   type === 'suggest_recall_questions' ? 'recall' : type === 'suggest_card_quizzes' ? 'quiz' : undefined
