@@ -294,6 +294,10 @@ TEST_F(ImportTest, StatisticsReplayOnlyWhatTheServerHasYetToCount) {
                                                                                       Json::array({hard, easy})})})})});
     EXPECT_EQ(statistics()["known"], known);
     EXPECT_EQ(statistics()["items"], Json::array());
+    // On a full disk the database has one connection, and nobody reads beside it.
+    learner.run("PRAGMA locking_mode=EXCLUSIVE");
+    learner.run("UPDATE local_workspaces SET revision=revision+1");
+    EXPECT_EQ(statistics()["known"], known);
 
     learner.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
                 "payload,receipt) VALUES (?,'O','review_event',?,'rate',1,'','{}','{}')",
