@@ -50,7 +50,7 @@ interface StatisticsCard {
   id: string
   title: string
   deckId: string
-  deckTitle: string | null
+  deckTitle: string
   tags: string[]
   createdAt: number
   recallCount: number
@@ -110,7 +110,7 @@ export interface HistoryRow {
   reviewedAt: string
   recallItem: { id: string; prompt: string | null }
   card: { id: string; title: string }
-  deck: { id: string | null; title: string }
+  deck: { id: string; title: string }
 }
 
 export const cardSegments = [
