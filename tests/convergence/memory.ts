@@ -91,12 +91,6 @@ async function held(device: LocalDevice): Promise<Entity[]> {
 const received = (device: LocalDevice): Promise<Entity[]> =>
   device.rows("SELECT canonical_json FROM local_server_shadows WHERE canonical_json->>'$.action'='upsert'")
 
-/** Refusals of learning after which it can't go on: its material or its run is another one by now. */
-const overtaken = new Set([
-  ...['review_access_changed', 'review_question_changed', 'active_attempt_changed', 'learning_route_updated'],
-  ...['stale_learning_definition', 'deleted'],
-])
-
 /** What the server has of the learning. */
 interface ServerLearning {
   /** [device, number] of each. */
@@ -108,15 +102,14 @@ interface ServerLearning {
 interface Learned {
   /** What the server names it by. */
   id: string
-  /** The rating or run whose refusal ends it, too. */
+  /** The rating, run or test that it is a part of. */
   of: string
-  /** With them it goes. */
-  material: string[]
+  card: string
   /** What stays the same when it is sent as a part of another run. */
   mark?: string
 }
 
-const opened = ({ routeItemId, openedAt }: any) => `${routeItemId} ${openedAt}`
+const opened = ({ cardId, openedAt }: any) => `${cardId} ${openedAt}`
 
 export class Memory implements Witness {
   private time = 0
@@ -124,32 +117,25 @@ export class Memory implements Witness {
   /** Texts that somebody removed, from whatever copy. */
   private readonly removed = new Set<string>()
   private readonly learned = new Map<string, Learned>()
-  private readonly abandoned = new Set<string>()
+  /** Study runs that were begun anew before their end. */
+  private readonly restarted = new Set<string>()
   private readonly sentAsWhole = new Set<string>()
   private readonly refused = new Map<string, string>()
 
-  stored({ type, basis, change, query }: any) {
-    const learn = (id: string, of: string, material: string[], mark?: string) =>
-      this.learned.set(id, { id, of, material, mark })
+  stored({ type, basis, change }: any) {
+    const learn = (id: string, of: string, card: string, mark?: string) => this.learned.set(id, { id, of, card, mark })
     if (type === 'commit') {
       const id = `${basis.deviceId} ${basis.deviceSequence}`
-      learn(id, id, [basis.item.cardId, basis.item.sourceDeckId, query.deckId])
+      learn(id, id, basis.item.cardId)
     }
     if (type === 'commit_study' || type === 'commit_test') {
       const { items = [], attempts = [] } = change.state
-      // Not kept yet: a run or test ends, unsent as it may be, when one of its cards is deleted.
-      const cards = [...items.map(({ cardId }: any) => cardId), ...attempts.map((each: any) => each.definition.card.id)]
-      const material = [change.payload.deckId, change.payload.routeId, ...cards]
-      for (const item of items) if (item.openedAt) learn(item.id, change.id, material, opened(item))
-      for (const { id, confirmation } of [...attempts, ...items.flatMap((item: any) => item.attempts)]) {
-        if (confirmation) learn(id, change.id, material, confirmation.id)
+      for (const item of items) if (item.openedAt) learn(item.id, change.id, item.cardId, opened(item))
+      for (const { id, confirmation, definition } of [...attempts, ...items.flatMap((item: any) => item.attempts)]) {
+        if (confirmation) learn(id, change.id, definition.card.id, confirmation.id)
       }
     }
-  }
-
-  /** The user chose the server's version of a run or test. */
-  givenUp(id: string) {
-    this.abandoned.add(id)
+    if (type === 'commit_study' && change.action === 'create') this.restarted.add(change.payload.expectedActiveId)
   }
 
   answered({ id, kind, action, payload }: any, { status, code }: any) {
@@ -168,13 +154,15 @@ export class Memory implements Witness {
     const kept = [...ratings.map(([device, number]) => `${device} ${Number(number)}`), ...steps]
     const twice = kept.filter((id, at) => kept.indexOf(id) !== at).map((id) => `${id} counts twice`)
     const known = new Set(kept)
+    const lostOnPurpose = ({ of, card }: Learned) =>
+      // The question is gone, and nothing is left to count it for.
+      !there.has(card) ||
+      // A rating tells how well one wording is remembered: the server takes none for another, or for a removed one.
+      this.refused.get(of) === 'review_question_changed' ||
+      // The learner gave that run up, and it isn't sent as a whole.
+      this.restarted.has(of)
     const lost = [...this.learned.values()].filter(
-      ({ id, of, material, mark }) =>
-        !known.has(id) &&
-        !this.sentAsWhole.has(mark ?? '') &&
-        !this.abandoned.has(of) &&
-        !overtaken.has(this.refused.get(of) ?? '') &&
-        material.every((each) => there.has(each)),
+      (each) => !known.has(each.id) && !this.sentAsWhole.has(each.mark ?? '') && !lostOnPurpose(each),
     )
     return [...twice, ...lost.map(({ id, of }) => `learned, but gone: ${id} of ${of} ${this.refused.get(of) ?? ''}`)]
   }
@@ -229,10 +217,7 @@ export class Memory implements Witness {
     const living = entities.filter(({ action }) => action === 'upsert')
     const there = new Set(living.map(({ id }) => id))
     const now = partsOf(living)
-    // It had reached everybody before its deck or card was deleted.
-    const deleted = entities.filter(({ action, data }) => action === 'deleted' && data)
-    const buried = partsOf(deleted)
-    const copies = new Set([...now.values(), ...buried.values()].map(({ value }) => value))
+    const copies = new Set([...now.values()].map(({ value }) => value))
     // Two devices may have moved two folders into each other: then the later move goes to the root, and stays there also
     // when the earlier one is taken back.
     const wasInside = (id: string, folder: string, passed = new Set<string>()): boolean => {
@@ -243,7 +228,7 @@ export class Memory implements Witness {
       )
     }
     // Tags are too few to tell by them whether a copy of the card has them.
-    const cards = [...living, ...deleted].filter(({ kind }) => kind === 'card')
+    const cards = entities.filter(({ kind, data }) => kind === 'card' && data)
     const hasCopy = (card: string) => {
       const titles = this.written.get(`card ${card} title`)
       return cards.some(({ id, data }) => id !== card && titles?.has(data.bundle.title.replace(copyMark, '')))
@@ -254,7 +239,7 @@ export class Memory implements Witness {
       for (const { value, names, copied, gone, at } of values.values()) {
         // Of something deleted only what somebody wrote is worth a copy.
         if (!copied && !there.has(slot.split(' ')[1]!)) continue
-        if (gone || kept?.value === value || buried.get(slot)?.value === value) continue
+        if (gone || kept?.value === value) continue
         // Nothing named: what was named may have been deleted.
         if (
           names === null ||

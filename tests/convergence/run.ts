@@ -1,4 +1,5 @@
 // Three devices of one account, edited at random while everything goes wrong. Afterwards all must hold the same.
+import type { SyncDetails } from '@/sync/issues'
 import type { Server } from '../server/server.mjs'
 import { devicesOf, unavailable, type LocalDevice, type Trouble } from './device'
 import { Editing } from './edits'
@@ -214,40 +215,37 @@ async function settled(
   return found
 }
 
-/** The user goes through the conflicts and chooses. */
+/** The first choice that a screen offers: the dialog of the synchronisation, or the window of a card that it lists. */
+async function offered(device: LocalDevice) {
+  const { cards, versions } = await device.sync<SyncDetails>({ type: 'sync_details' })
+  if (versions[0]) return { ...versions[0], choices: ['local', 'server'] }
+  for (const { id } of cards) {
+    const conflict = await device.sync<any>({ type: 'card_conflict', card: id })
+    const choices = [...(conflict.canKeepLocal ? ['local'] : []), ...(conflict.canKeepServer ? ['server'] : [])]
+    if (choices.length) return { ...conflict, choices }
+  }
+}
+
+/** The user goes through the conflicts and chooses. Whatever else was refused has to settle by itself. */
 async function choose(device: LocalDevice, chance: Chance, memory: Memory, log: Options['log']) {
-  for (;;) {
-    const items: any[] = await device.sync({ type: 'conflicts' })
-    // Nobody is asked about a deck that the server withdrew, nor about an answer that may yet be sent again.
-    const asked = items.filter(({ kind, server, reason }) =>
-      kind === 'deck' ? server?.action === 'upsert' : kind !== 'review_event' || reason !== 'operation_window_expired',
-    )
-    const open = asked.map((item) => ({
-      item,
-      choices: [
-        ...(item.canKeepLocal ? ['local'] : []),
-        ...(item.canKeepServer ? ['server'] : []),
-        ...(item.canKeepBoth ? ['both'] : []),
-      ],
-    }))
-    const next = open.find(({ choices }) => choices.length)
-    if (!next) return
-    const { item, choices } = next
-    const choice = chance.pick(choices)
-    log!(`${device.name} chooses ${choice} for ${item.kind} ${item.id} (${item.reason})`)
+  for (let next; (next = await offered(device));) {
+    const { operationId: operation, serverRevision, localSequence, choices } = next
+    const items = await device.sync<any[]>({ type: 'conflicts' })
+    const { kind, id, reason, server } = items.find(({ operationId }) => operationId === operation)
+    const choice = chance.pick<string>(choices)
+    log!(`${device.name} chooses ${choice} for ${kind} ${id} (${reason})`)
     const resolve = (choice: string) =>
       device.sync({
-        ...{ type: 'resolve', operation: item.operationId, choice, expected_revision: item.server.revision },
-        ...{ expected_local_sequence: item.localSequence, copy_id: choice === 'both' ? chance.id() : null },
+        ...{ type: 'resolve', operation, choice },
+        ...{ expected_revision: serverRevision, expected_local_sequence: localSequence },
       })
     const decide = () =>
       resolve(choice).catch((error) => {
         // Nothing of a withdrawn deck can be sent, so only the server's version is left.
-        if (error.code !== 'local_forbidden' || !item.canKeepServer) throw error
+        if (error.code !== 'local_forbidden' || !choices.includes('server')) throw error
         return resolve('server')
       })
-    await memory.during(device, decide, item.server?.data ? [item.server] : [])
-    if (item.kind === 'study_run' || item.kind === 'test_session') memory.givenUp(item.id)
+    await memory.during(device, decide, [server])
   }
 }
 
