@@ -41,7 +41,11 @@ export interface SyncStatus extends Partial<SyncState> {
   automaticallyResolved?: number
   /** Work on what another device had deleted: it was kept as something new. */
   rescued?: number
-  /** Ratings, runs and tests from before the account that won't go into it; told once. */
+  /** Cards that other devices had written in when their deck was deleted here: kept likewise. */
+  rescuedUnseen?: number
+  /** Ratings that the server refused because their questions have changed or are gone; told once. */
+  ratingsDropped?: number
+  /** Runs and tests, and ratings from before the account, that won't go into it; told once. */
   learningLeftOnDevice?: number
   /** The server has just withdrawn a deck with edits that it doesn't have. */
   leftBehind?: boolean

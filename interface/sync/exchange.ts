@@ -24,6 +24,8 @@ interface Operation {
   operationId: string
   assetRefs?: AssetReference[]
 }
+/** What is to be sent next. Before a deck's deletion the server's changes are read: it would take newer cards along. */
+type Offer = Operation | { readFirst: true } | null
 interface Receipt {
   operationId: string
   fingerprint: string
@@ -111,6 +113,8 @@ export class SyncExchange {
   private answered = 0
   /** The newest of the sends, which run one after another. */
   private sending: Promise<unknown> = Promise.resolve()
+  /** The same of the reads. */
+  private reading: Promise<unknown> = Promise.resolve()
 
   constructor(host: ExchangeHost) {
     this.local = host.local
@@ -137,7 +141,7 @@ export class SyncExchange {
     return this.active
   }
 
-  /** Sends the waiting edits and reads nothing. */
+  /** Sends the waiting edits, and reads only if a deck's deletion is among them. */
   flushPending(): Promise<void> {
     return this.sendPending()
   }
@@ -200,24 +204,31 @@ export class SyncExchange {
     await this.sendPending(handshake)
 
     const state = await this.state()
-    let cursor = state.needsSnapshot ? null : state.cursor
-    if (cursor) {
-      const outdated = Object.keys(handshake.projections).filter(
-        (name) => handshake.projections[name] !== state.projections?.[name],
-      )
-      // Its cursor is of no use: changes of the other kinds since ours would be left out.
-      if (outdated.length) await this.snapshot(outdated)
-    } else {
-      cursor = await this.snapshot()
-    }
+    const cursor = await this.inTurn(() => this.startingPoint(state, handshake))
     // A snapshot can put edits back into the queue.
     if (state.needsSnapshot) await this.sendPending(handshake)
 
-    await this.pull(cursor)
+    await this.inTurn(() => this.pull(cursor))
     this.announceChanges()
     const undeliverable = await this.downloadImages()
     this.assertActive()
     return undeliverable
+  }
+
+  /** Answers the cursor to pull from, after the snapshot that it may take to have one. */
+  private async startingPoint(state: SyncState, { projections }: Handshake) {
+    if (state.needsSnapshot || !state.cursor) return this.snapshot()
+    const outdated = Object.keys(projections).filter((name) => projections[name] !== state.projections?.[name])
+    // Its cursor is of no use: changes of the other kinds since ours would be left out.
+    if (outdated.length) await this.snapshot(outdated)
+    return state.cursor
+  }
+
+  /** Reads never overlap: a send may need one in the middle of a pass. */
+  private inTurn<T>(read: () => Promise<T>): Promise<T> {
+    const done = this.reading.then(read)
+    this.reading = done.catch(() => undefined)
+    return done
   }
 
   private noteChange() {
@@ -261,7 +272,8 @@ export class SyncExchange {
     return send
   }
 
-  private async uploadEdits({ generation, capabilities }: Handshake) {
+  private async uploadEdits(handshake: Handshake) {
+    const { generation, capabilities } = handshake
     const supported = (name: string) => (capabilities?.[name] === 1 ? true : undefined)
     const skipped: string[] = []
     const next = {
@@ -273,8 +285,13 @@ export class SyncExchange {
     }
     this.assertActive()
     if (!this.canWrite()) return
-    let operation = await this.local<Operation | null>({ type: 'prepare', ...next })
+    let operation = await this.local<Offer>({ type: 'prepare', ...next })
     while (operation && this.canWrite()) {
+      if ('readFirst' in operation) {
+        await this.inTurn(async () => this.pull(await this.startingPoint(await this.state(), handshake)))
+        operation = await this.local<Offer>({ type: 'prepare', ...next, changes_read: true })
+        continue
+      }
       const receipt = await this.deliver(operation)
       this.assertActive()
       if (!this.canWrite()) return
@@ -284,7 +301,7 @@ export class SyncExchange {
       // The library offers a blocked operation again: once a pass is enough.
       if (receipt.status === 'blocked') skipped.push(operation.operationId)
       try {
-        operation = await this.local<Operation | null>({ type: 'ack', receipt, next })
+        operation = await this.local<Offer>({ type: 'ack', receipt, next })
       } finally {
         this.noteChange() // the receipt is stored even when nothing can be prepared
       }

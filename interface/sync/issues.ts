@@ -1,3 +1,4 @@
+import { countOf } from '@/shared/text'
 import { expectedItems, type Inventory } from './inventory'
 import { sendable, type SyncStatus } from '@/native/requests'
 import type { SyncStage } from './runner'
@@ -56,6 +57,30 @@ export interface Notice {
 export const withdrawnText =
   'Сервер снял материалы, в которых есть неотправленные правки. Они сохранены на этом устройстве и отправятся, если ' +
   'материалы вернутся.'
+
+/** What a synchronisation has settled by itself, and the user should know. */
+export function newsTexts(status: SyncStatus): string[] {
+  const { rescued, rescuedUnseen, leftBehind, ratingsDropped, learningLeftOnDevice } = status
+  const texts: string[] = []
+  if (rescued) {
+    const materials = countOf(rescued, ['материал', 'материала', 'материалов'])
+    texts.push(`Удалено на другом устройстве, но изменено здесь: ${materials}. Ваши версии сохранены в библиотеке.`)
+  }
+  if (rescuedUnseen) {
+    const cards = countOf(rescuedUnseen, ['карточка', 'карточки', 'карточек'])
+    texts.push(`Удалено здесь, но изменено на другом устройстве: ${cards}. Новые версии сохранены в библиотеке.`)
+  }
+  if (leftBehind) texts.push(withdrawnText)
+  if (ratingsDropped) {
+    const ratings = countOf(ratingsDropped, ['оценка', 'оценки', 'оценок'])
+    texts.push(`Не засчитано: ${ratings} повторения. Вопросы изменились или были удалены.`)
+  }
+  if (learningLeftOnDevice) {
+    const results = countOf(learningLeftOnDevice, ['учебный результат', 'учебных результата', 'учебных результатов'])
+    texts.push(`В аккаунт не перешло: ${results}. Их карточек или маршрутов больше нет.`)
+  }
+  return texts
+}
 
 export const actionLabels: Record<IssueAction, string> = {
   retry: 'Повторить синхронизацию',

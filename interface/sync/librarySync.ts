@@ -8,12 +8,11 @@ import type { IncidentPhase } from '@/incident/report'
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
 import type { LocalThumbnails } from '@/material/thumbnails'
 import { errorCode, errorText } from '@/shared/errors'
-import { countOf } from '@/shared/text'
 import { useUiStore } from '@/shared/ui'
 import { SyncExchange } from './exchange'
 import { fetchImage, isUndeliverable } from './images'
 import type { Inventory } from './inventory'
-import { withdrawnText, type DisputedVersion, type Problem, type SyncDetails } from './issues'
+import { newsTexts, type DisputedVersion, type Problem, type SyncDetails } from './issues'
 import { LearningImport } from './learningImport'
 import { sendable, type AssetReference, type Send, type SyncState, type SyncStatus } from '@/native/requests'
 import type { Progress } from './panelStatus'
@@ -407,33 +406,23 @@ export class LibrarySync implements LibraryWork {
     if (isStep) this.state.progress = (expected ?? ready) >= LONG_EXCHANGE ? { ready, expected } : undefined
   }
 
-  private showStatus(status: SyncStatus) {
+  private showStatus(told: SyncStatus) {
+    // What is told once isn't kept: the status is shown again whenever the library has changed.
+    const { rescued, rescuedUnseen, ratingsDropped, learningLeftOnDevice, leftBehind, ...status } = told
     this.state.status = status
     this.state.progress = undefined
     if (status.phase === 'syncing') return
     // What the server can't take is settled without a change that would have the library read anew.
     if (status.pending === 0 && this.library.pendingOperations > 0) void this.library.refreshPendingOperations()
-    if (status.rescued) this.tellRescued(status.rescued)
-    if (status.leftBehind) useUiStore().showToast(withdrawnText, 'info', 10_000)
-    if (status.learningLeftOnDevice) this.tellLeftBehind(status.learningLeftOnDevice)
+    const news = newsTexts(told)
+    // Together, for a toast takes the place of the one before.
+    if (news.length) useUiStore().showToast(news.join(' '), 'info', news.length * 10_000)
     if (this.state.issuesOpen || status.conflicts || status.localFailures || status.blocked) void this.loadDetails()
     else if (status.conflicts === 0) {
       this.newestDetails += 1
       this.state.detailsLoading = false
       this.state.details = noDetails()
     }
-  }
-
-  private tellRescued(count: number) {
-    const materials = countOf(count, ['материал', 'материала', 'материалов'])
-    const text = `Удалено на другом устройстве, но изменено здесь: ${materials}. Ваши версии сохранены в библиотеке.`
-    useUiStore().showToast(text, 'info', 10_000)
-  }
-
-  private tellLeftBehind(count: number) {
-    const results = countOf(count, ['учебный результат', 'учебных результата', 'учебных результатов'])
-    const text = `В аккаунт не перешло: ${results}. Их карточек или маршрутов больше нет.`
-    useUiStore().showToast(text, 'info', 10_000)
   }
 
   private showPhase(phase: SyncPhase, failure?: unknown, stage?: Problem['stage']) {

@@ -16,6 +16,7 @@
 #include "library/routes.h"
 #include "library/sync/absent_places.h"
 #include "library/sync/archive_references.h"
+#include "library/sync/deck_deletion.h"
 #include "library/sync/route_edits.h"
 #include "store/fingerprint.h"
 
@@ -202,6 +203,10 @@ Result<Json> edit_in(sql::Transaction& transaction, const Workspace& workspace, 
     TRY_LET(const Json material_before, learning::material_input(connection, scope, edit.kind, edit.id));
 
     TRY_LET(const Json absent, sync::with_absent_places(connection, scope, edit));
+    if (edit.is("deck", "delete")) {
+        TRY_LET(Json seen, sync::deck_deletion::seen(connection, scope, edit.id));
+        edit.content.set("_seen", std::move(seen));
+    }
     RelatedEntities related;
     TRY_LET(EditOutcome outcome, apply_edit(transaction, workspace, edit, related, binding));
     for (const auto& [key, value] : *absent.members()) edit.content.set(key, value);

@@ -325,13 +325,9 @@ Result<void> send_edits_after(sql::Transaction& transaction, std::int64_t scope,
                               std::int64_t test) {
     TRY_LET(const auto work, sync::unsettled_work(transaction.connection(), scope, "route", route));
     if (work.empty()) return {};
-    const auto edits = sync::sequences(work);
-    TRY(sync::retire(transaction, edits));
-    TRY_LET(const std::int64_t sequence,
-            sync::enqueue_resolution(transaction, scope, "route", route, sync::payload_for_all(work), {}));
-    TRY(transaction->run("INSERT INTO local_outbox_dependencies(sequence,depends_on) VALUES (?,?)", sequence, test));
-    TRY(sync::inherit_dependencies(transaction, sequence, edits, edits));
-    return sync::replace_work(transaction, edits, sequence);
+    TRY(sync::supersede(transaction, scope, work,
+                        {.kind = "route", .id = route, .payloads = {sync::payload_for_all(work)}, .after = {test}}));
+    return {};
 }
 
 }  // namespace

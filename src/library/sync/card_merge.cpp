@@ -200,21 +200,17 @@ Result<bool> reconcile_card(sql::Transaction& transaction, std::int64_t scope, c
     const auto merged = merged_record(candidate, work);
     if (!merged) return false;
 
-    const auto retired = sequences(work);
-    TRY(retire(transaction, retired));
     const bool as_on_server = (*merged)["bundle"] == candidate.shadow["data"]["bundle"];
-    if (as_on_server) {
-        TRY(drop_work(transaction, retired));
-    } else {
+    Successors successors{
+        .kind = "card", .id = candidate.card, .server_revision = candidate.shadow["revision"].integer()};
+    if (!as_on_server) {
         Json payload = payload_for_all(work);
         payload.set("bundle", (*merged)["bundle"]);
         payload.set("assetRefs", (*merged)["assetRefs"]);
         payload.erase("_editNotBefore");
-        TRY_LET(const std::int64_t sequence, enqueue_resolution(transaction, scope, "card", candidate.card, payload,
-                                                                candidate.shadow["revision"].integer()));
-        TRY(inherit_dependencies(transaction, sequence, retired, retired));
-        TRY(replace_work(transaction, retired, sequence));
+        successors.payloads.push_back(std::move(payload));
     }
+    TRY(supersede(transaction, scope, work, successors));
     TRY(apply_card(transaction, scope, candidate.card, std::string(candidate.shadow["deckId"].text()), *merged));
     TRY(set_materialized(transaction, scope, "card", candidate.card, as_on_server));
     return true;

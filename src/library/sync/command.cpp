@@ -9,7 +9,8 @@ decode::RecordReader<Prepare> prepare() {
     return record("struct variant Command::Prepare", field("generation", &Prepare::generation),
                   field("skipped", &Prepare::skipped), field("study_import", &Prepare::study_import, Absent::Allowed),
                   field("test_import", &Prepare::test_import, Absent::Allowed),
-                  field("workspace_card_links", &Prepare::workspace_card_links, Absent::Allowed));
+                  field("workspace_card_links", &Prepare::workspace_card_links, Absent::Allowed),
+                  field("changes_read", &Prepare::changes_read, Absent::Allowed));
 }
 
 }  // namespace

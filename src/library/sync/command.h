@@ -48,6 +48,7 @@ struct Prepare {
     bool study_import = false;
     bool test_import = false;
     bool workspace_card_links = false;
+    bool changes_read = false;
 
     static decode::Result<Prepare> decode(const Json& value);
 };

@@ -1,16 +1,19 @@
 #include "library/sync/end_of_run.h"
 
 #include <algorithm>
+#include <array>
 
 #include "library/assets.h"
 #include "library/installation_history.h"
 #include "library/sync/assets.h"
 #include "library/sync/card_merge.h"
 #include "library/sync/conflicts.h"
+#include "library/sync/deck_deletion.h"
 #include "library/sync/entity_merge.h"
 #include "library/sync/envelopes.h"
 #include "library/sync/records.h"
 #include "library/sync/refused_learning.h"
+#include "library/sync/refused_ratings.h"
 #include "library/sync/rescue.h"
 #include "library/sync/resolution_rows.h"
 #include "library/sync/resolve.h"
@@ -41,50 +44,15 @@ Result<std::optional<Row>> operation(sql::Connection& connection, std::int64_t s
 }
 
 // Earlier versions sent empty requirements with a new route, which the server refuses.
-Result<bool> repair_route(sql::Transaction& transaction, std::int64_t scope, const Json& item, Row& row) {
+Result<bool> repair_route(sql::Transaction& transaction, std::int64_t scope, const Json& item, const Row& row) {
+    Json payload = row.payload;
     if (item["kind"].text() != "route" || item["reason"].text() != "validation" ||
-        row.payload["action"].text() != "create" || !row.receipt["fields"]["requirements"].is_array() ||
-        !omit_null_route_requirements(row.payload)) {
+        payload["action"].text() != "create" || !row.receipt["fields"]["requirements"].is_array() ||
+        !omit_null_route_requirements(payload)) {
         return false;
     }
-    TRY(retire(transaction, {row.sequence}));
-    TRY_LET(const std::int64_t sequence,
-            enqueue_resolution(transaction, scope, "route", item["id"].text(), row.payload, {}));
-    TRY(inherit_dependencies(transaction, sequence, {row.sequence}, {row.sequence}));
-    TRY(replace_work(transaction, {row.sequence}, sequence));
+    TRY(send_anew(transaction, scope, "route", item["id"].text(), {{row.sequence, std::move(payload)}}));
     return true;
-}
-
-// The operation was made on the same version of the server as an earlier one.
-Result<void> base_on(sql::Transaction& transaction, std::int64_t sequence, std::int64_t earlier) {
-    TRY(transaction->run("UPDATE local_outbox AS o SET server_base_json=old.server_base_json,"
-                         "server_base_revision=coalesce("
-                         "json_extract(CAST(old.frozen_envelope AS TEXT),'$.baseRevision'),old.server_base_revision)"
-                         " FROM local_outbox old WHERE o.sequence=? AND old.sequence=?",
-                         sequence, earlier));
-    return {};
-}
-
-// Sends each operation again, made on the same version of the server as before.
-Result<void> send_anew(sql::Transaction& transaction, std::int64_t scope, const Json& item,
-                       const std::vector<QueuedWork>& work) {
-    const std::string_view kind = item["kind"].text();
-    const std::vector<std::int64_t> retired = sequences(work);
-    TRY(retire(transaction, retired));
-    std::optional<std::int64_t> last;
-    for (const QueuedWork& each : work) {
-        TRY_LET(const std::int64_t sequence,
-                enqueue_resolution(transaction, scope, kind, item["id"].text(), each.payload, {}));
-        TRY(transaction->run("UPDATE local_outbox AS o SET action=old.action FROM local_outbox old"
-                             " WHERE o.sequence=? AND old.sequence=?",
-                             sequence, each.sequence));
-        TRY(base_on(transaction, sequence, each.sequence));
-        if (last) TRY(transaction->run("INSERT INTO local_outbox_dependencies VALUES (?,?)", sequence, *last));
-        TRY(inherit_dependencies(transaction, sequence, {each.sequence}, retired));
-        TRY(replace_work(transaction, {each.sequence}, sequence));
-        last = sequence;
-    }
-    return {};
 }
 
 // The server began anew and no longer knows the operation, and its whole library doesn't show it either. So it goes
@@ -104,7 +72,26 @@ Result<bool> send_again(sql::Transaction& transaction, std::int64_t scope, const
         TRY_LET(work, unsettled_work(transaction.connection(), scope, kind, item["id"].text()));
         std::erase_if(work, [&](const QueuedWork& each) { return each.sequence < row.sequence; });
     }
-    TRY(send_anew(transaction, scope, item, work));
+    TRY(send_anew(transaction, scope, kind, item["id"].text(), work));
+    return true;
+}
+
+// Earlier versions could send an edit before the new card or folder that it names, which the server refuses. It goes
+// again behind them, with what followed it. Refused even so, it stays.
+Result<bool> send_after_named(sql::Transaction& transaction, std::int64_t scope, const Json& item, const Row& row) {
+    if (item["reason"].text() != "missing" || item["server"]["action"].text() != "upsert") return false;
+    TRY_LET(const auto creations,
+            transaction->rows<std::int64_t>(
+                "SELECT sequence FROM local_outbox WHERE scope=?1 AND entity_kind IN ('card','folder')"
+                " AND entity_id IN (SELECT atom FROM json_tree(?2)) AND entity_id!=?3 AND action='create'"
+                " AND sync_retired=0",
+                scope, row.payload.dump(), item["id"].text()));
+    TRY_LET(const auto awaited, transaction->rows<std::int64_t>(
+                                    "SELECT depends_on FROM local_outbox_dependencies WHERE sequence=?", row.sequence));
+    const auto was_awaited = [&](std::int64_t creation) { return std::ranges::count(awaited, creation) != 0; };
+    if (std::ranges::all_of(creations, was_awaited)) return false;
+    TRY_LET(const auto work, unsettled_work(transaction.connection(), scope, item["kind"].text(), item["id"].text()));
+    TRY(send_anew(transaction, scope, item["kind"].text(), item["id"].text(), work, creations));
     return true;
 }
 
@@ -123,7 +110,7 @@ Result<bool> part_from_installed(sql::Transaction& transaction, std::int64_t sco
     if (!written) return false;
     TRY_LET(auto work, unsettled_work(transaction.connection(), scope, "deck", item["id"].text()));
     for (QueuedWork& each : work) each.payload.erase("archiveImport");
-    TRY(send_anew(transaction, scope, item, work));
+    TRY(send_anew(transaction, scope, "deck", item["id"].text(), work));
     // Its questions are no longer those of the other deck either.
     TRY(transaction->run("DELETE FROM local_sync_id_mappings WHERE scope=?1"
                          " AND card_id IN (SELECT id FROM local_cards WHERE scope=?1 AND deck_id=?2)",
@@ -153,23 +140,32 @@ Result<bool> take_newer_card(sql::Transaction& transaction, std::int64_t scope, 
     }
     const std::string_view id = item["id"].text();
     TRY_LET(const auto work, unsettled_work(transaction.connection(), scope, "card", id));
-    const std::vector<std::int64_t> retired = sequences(work);
     const bool created = row.payload["action"].text() == "create";
-    TRY(retire(transaction, retired));
     Json payload = payload_for_all(work);
     if (created && payload["action"].text() == "delete") {
-        TRY(drop_work(transaction, retired));
+        TRY(supersede(transaction, scope, work, {.kind = "card", .id = id}));
         return true;
     }
     if (created) {
         payload.set("action", "create");
         if (const Json* key = row.payload.find("archiveKey")) payload.set("archiveKey", *key);
     }
-    TRY_LET(const std::int64_t sequence, enqueue_resolution(transaction, scope, "card", id, payload, {}));
-    TRY(base_on(transaction, sequence, row.sequence));
-    TRY(inherit_dependencies(transaction, sequence, retired, retired));
-    TRY(replace_work(transaction, retired, sequence));
+    TRY_LET(const auto sequence,
+            supersede(transaction, scope, work, {.kind = "card", .id = id, .payloads = {payload}}));
+    TRY(base_on(transaction, *sequence, row.sequence));
     return true;
+}
+
+// What is tried on a refused operation, in this order. Each answers whether it was the one.
+constexpr std::array remedies{repair_route,        take_correction, send_again,
+                              part_from_installed, take_newer_card, send_after_named};
+
+Result<bool> remedy(sql::Transaction& transaction, std::int64_t scope, const Json& item, const Row& row) {
+    for (const auto attempt : remedies) {
+        TRY_LET(const bool helped, attempt(transaction, scope, item, row));
+        if (helped) return true;
+    }
+    return false;
 }
 
 // A deck that was deleted took its routes along; one that was only withdrawn still has them, and may come back.
@@ -224,22 +220,10 @@ Result<Settled> settle_conflicts(sql::Transaction& transaction, std::int64_t sco
     Settled settled;
     std::vector<RescuedCard> cards;
     for (const Json& item : items) {
-        TRY_LET(auto row, operation(connection, scope, item["operationId"].text()));
+        TRY_LET(const auto row, operation(connection, scope, item["operationId"].text()));
         if (!row) continue;
-        TRY_LET(bool queued_again, repair_route(transaction, scope, item, *row));
-        if (!queued_again) {
-            TRY_LET(queued_again, take_correction(transaction, scope, item, *row));
-        }
-        if (!queued_again) {
-            TRY_LET(queued_again, send_again(transaction, scope, item, *row));
-        }
-        if (!queued_again) {
-            TRY_LET(queued_again, part_from_installed(transaction, scope, item, *row));
-        }
-        if (!queued_again) {
-            TRY_LET(queued_again, take_newer_card(transaction, scope, item, *row));
-        }
-        if (queued_again) {
+        TRY_LET(const bool remedied, remedy(transaction, scope, item, *row));
+        if (remedied) {
             settled.changed = true;
             continue;
         }
@@ -298,9 +282,7 @@ Result<bool> send_orphaned_routes(sql::Transaction& transaction, std::int64_t sc
     for (const Json& route : routes) {
         const std::string_view id = route["id"].text();
         TRY_LET(const auto work, unsettled_work(transaction.connection(), scope, "route", id));
-        TRY(retire(transaction, sequences(work)));
-        TRY_LET(const std::int64_t sequence, enqueue_resolution(transaction, scope, "route", id, route, {}));
-        TRY(replace_work(transaction, sequences(work), sequence));
+        TRY(supersede(transaction, scope, work, {.kind = "route", .id = id, .payloads = {route}}));
     }
     return !routes.empty();
 }
@@ -311,18 +293,23 @@ Result<Json> record_run(const Workspace& workspace, const RecordRun& request) {
     sql::Connection& connection = workspace.connection;
     const std::int64_t scope = workspace.scope;
     Settled settled;
+    RefusedRatings ratings;
     std::int64_t left_behind = 0;
+    std::int64_t unseen = 0;
     if (request.succeeded) {
         if (workspace.context.can_create) {
             TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
-            TRY(carry_refused_learning(transaction, scope, workspace.context.current_time));
+            TRY_LET(left_behind, carry_refused_learning(transaction, scope, workspace.context.current_time));
+            TRY_LET(ratings, settle_refused_ratings(transaction, scope));
+            TRY_LET(unseen, deck_deletion::rescue_unseen(transaction, scope));
             TRY_LET(settled, settle_conflicts(transaction, scope));
             TRY_LET(const bool merged, card_merge::reconcile(transaction, scope));
             TRY_LET(const bool sent, send_orphaned_routes(transaction, scope));
-            TRY_LET(left_behind, installation_history::settle_refused(transaction, scope));
+            TRY_LET(const std::int64_t refused, installation_history::settle_refused(transaction, scope));
             TRY_LET(const bool carried, installation_history::enqueue_again(transaction, scope));
             TRY(transaction.commit());
-            settled.changed = settled.changed || merged || sent || carried;
+            left_behind += refused;
+            settled.changed = settled.changed || ratings.changed || unseen != 0 || merged || sent || carried;
         }
         TRY(cleanup_assets(connection, scope));
         TRY(assets::recover(connection, workspace.images));
@@ -336,6 +323,8 @@ Result<Json> record_run(const Workspace& workspace, const RecordRun& request) {
     if (settled.changed) answer.set("rebased", true);
     if (settled.with_server_version != 0) answer.set("automaticallyResolved", settled.with_server_version);
     if (settled.rescued != 0) answer.set("rescued", settled.rescued);
+    if (unseen != 0) answer.set("rescuedUnseen", unseen);
+    if (ratings.dropped != 0) answer.set("ratingsDropped", ratings.dropped);
     if (left_behind != 0) answer.set("learningLeftOnDevice", left_behind);
     return answer;
 }

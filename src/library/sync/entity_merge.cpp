@@ -210,23 +210,17 @@ Result<bool> settle(sql::Transaction& transaction, std::int64_t scope, const Jso
     const Merged merged = merge_conflict(conflict, work, prefer);
     if (prefer == Prefer::Neither && !merged.disputed.empty()) return false;
 
-    const std::vector<std::int64_t> retired = sequences(work);
-    TRY(retire(transaction, retired));
+    TRY_LET(const auto queued, supersede(transaction, scope, work,
+                                         {.kind = kind,
+                                          .id = id,
+                                          .payloads = operations(conflict, work, merged.data),
+                                          .server_revision = server["revision"].integer()}));
     Json record = server;
     record.set("data", merged.data);
     Returned returned;
     TRY_LET(const bool written, write_version(transaction, scope, record, returned));
-    std::optional<std::int64_t> last;
-    for (const Json& operation : operations(conflict, work, merged.data)) {
-        TRY_LET(const std::int64_t sequence, enqueue_resolution(transaction, scope, kind, id, operation,
-                                                                last ? std::nullopt : server["revision"].integer()));
-        if (last) TRY(transaction->run("INSERT INTO local_outbox_dependencies VALUES (?,?)", sequence, *last));
-        TRY(inherit_dependencies(transaction, sequence, retired, retired));
-        last = sequence;
-    }
-    TRY(set_materialized(transaction, scope, kind, id, written && !last));
+    TRY(set_materialized(transaction, scope, kind, id, written && !queued));
     TRY(restore_contents(transaction, scope, std::move(returned)));
-    TRY(last ? replace_work(transaction, retired, *last) : drop_work(transaction, retired));
     return true;
 }
 

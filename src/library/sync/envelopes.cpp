@@ -193,7 +193,7 @@ Result<std::optional<std::string>> freeze(sql::Transaction& transaction, std::in
                                           const Prepare& request) {
     sql::Connection& connection = transaction.connection();
     TRY_LET(Json payload, Json::parse(row.payload));
-    payload.erase("_editNotBefore");
+    for (const char* own : {"_editNotBefore", "_seen", "_unseen"}) payload.erase(own);
     if (row.kind == "program_learning") TRY(continue_program(connection, scope, row, payload));
     if (row.kind == "route" && row.action != "delete") omit_null_route_requirements(payload);
     if (row.kind == "card" && row.action != "delete") {
@@ -267,6 +267,7 @@ Result<Json> prepare(sql::Transaction& transaction, std::int64_t scope, const Pr
     while (!envelope) {
         TRY_LET(const auto row, choose(connection, scope, request, skipped));
         if (!row) break;
+        if (row->is("deck", "delete") && !request.changes_read) return Json{{"readFirst", true}};
         // An operation is looked at once: then it is offered, settled, or has to wait.
         skipped.push_back(row->operation);
         if (!row->frozen) {

@@ -1,6 +1,7 @@
 #include "library/sync/projection.h"
 
 #include "library/learning.h"
+#include "library/sync/deck_deletion.h"
 #include "library/sync/records.h"
 #include "library/sync/refused_learning.h"
 #include "library/sync/server_versions.h"
@@ -166,7 +167,18 @@ Result<void> apply_projection(sql::Transaction& transaction, std::int64_t scope,
                               const std::optional<std::string>& cursor, const std::vector<Json>& changes,
                               Source source) {
     Projection projection{transaction, scope, cursor.has_value(), source};
-    for (const Json& record : changes) TRY(projection.apply(record));
+    const auto keep_unseen = [&](const Json& record) -> Result<void> {
+        if (record["kind"].text() != "deck" || record["action"].text() != "deleted") return {};
+        return deck_deletion::keep_unseen(transaction, scope, record["id"].text());
+    };
+    // A page tells of a deck's deletion before that of its cards; a snapshot has them in any order.
+    if (source == Source::FullSnapshot) {
+        for (const Json& record : changes) TRY(keep_unseen(record));
+    }
+    for (const Json& record : changes) {
+        if (source == Source::Page) TRY(keep_unseen(record));
+        TRY(projection.apply(record));
+    }
     TRY(restore_contents(transaction, scope, std::move(projection.returned)));
     TRY(complete_selections(transaction, scope));
     if (cursor) {

@@ -42,6 +42,12 @@ Result<std::optional<Json>> shadow(sql::Connection& connection, std::int64_t sco
         id);
 }
 
+Result<bool> deleted_on_server(sql::Connection& connection, std::int64_t scope, std::string_view kind,
+                               std::string_view id) {
+    TRY_LET(const auto record, shadow(connection, scope, kind, id));
+    return record && (*record)["action"].text() == "deleted";
+}
+
 Result<void> set_materialized(sql::Transaction& transaction, std::int64_t scope, std::string_view kind,
                               std::string_view id, bool materialized) {
     TRY(transaction->run("UPDATE local_server_shadows SET canonical_json=json_set(canonical_json,'$.materialized',"

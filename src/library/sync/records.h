@@ -10,7 +10,8 @@
 #include "base/sqlite.h"
 
 // What synchronisation keeps in the database, and the tests on it that its parts share. JSON values are compared with
-// ==, which tells 1 from 1.0.
+// ==, which tells 1 from 1.0. These conditions also stand under NOT, so none may be NULL: what can be is compared with
+// IS.
 
 // Over a row of `local_outbox`, given with its dot ("o.") or as "". Work is pending until the server has applied it or
 // it was retired: a conflict or a refusal doesn't settle it. Its index finds such rows without reading all that were
@@ -40,13 +41,13 @@
 
 // Sent so long ago that the server no longer knows whether it was applied: a full snapshot can tell.
 #define OUTCOME_EXPIRED                                                                                                \
-    "(frozen_envelope IS NOT NULL AND json_extract(sync_receipt,'$.code')='operation_window_expired'"                  \
+    "(frozen_envelope IS NOT NULL AND json_extract(sync_receipt,'$.code') IS 'operation_window_expired'"               \
     " AND " UNSETTLED("") ")"
 
 // Over `local_outbox o`: a rating that the snapshot can't tell of. Sent twice it would count twice, so the learning of
 // its deck is read first, whether that is kept here or not.
 #define AWAITS_DECK_LEARNING                                                                                           \
-    "(+o.entity_kind='review_event' AND o.last_sync_problem='snapshot_outcome_unknown'"                                \
+    "(+o.entity_kind='review_event' AND o.last_sync_problem IS 'snapshot_outcome_unknown'"                             \
     " AND json_type(o.payload,'$.programParticipationId') IS NOT 'text'"                                               \
     " AND EXISTS(SELECT 1 FROM local_library_catalog c WHERE c.scope=o.scope"                                          \
     " AND c.deck_id=json_extract(o.payload,'$.deckId') AND json_extract(c.metadata,'$.type') IN ('workspace','market')))"
@@ -54,7 +55,7 @@
 // The same of a rating in a program, whose learning comes with the program itself: it is being downloaded anew, or will
 // be once there is room for it.
 #define AWAITS_PROGRAM_LEARNING                                                                                        \
-    "(+o.entity_kind='review_event' AND o.last_sync_problem='snapshot_outcome_unknown'"                                \
+    "(+o.entity_kind='review_event' AND o.last_sync_problem IS 'snapshot_outcome_unknown'"                             \
     " AND EXISTS(SELECT 1 FROM local_deck_downloads d WHERE d.scope=o.scope AND d.root_kind='program'"                 \
     " AND d.state NOT IN ('ready','checking','blocked','deleted')"                                                     \
     " AND d.deck_id=json_extract(o.payload,'$.programParticipationId')))"
@@ -64,8 +65,8 @@
 // A deck that the server already had from the same archive: a full snapshot brings that one.
 #define ALREADY_INSTALLED                                                                                              \
     "(entity_kind='deck' AND action='create' AND sync_retired=0"                                                       \
-    " AND json_extract(sync_receipt,'$.code')='deck_archive_already_installed'"                                        \
-    " AND json_type(sync_receipt,'$.installedDeck.id')='text')"
+    " AND json_extract(sync_receipt,'$.code') IS 'deck_archive_already_installed'"                                     \
+    " AND json_type(sync_receipt,'$.installedDeck.id') IS 'text')"
 
 // Over `local_outbox o`: a folder, deck or route made on this device that the server refused and nothing tries to send
 // again.
@@ -100,6 +101,8 @@ std::string with_blocked_work(std::string_view condition);
 // "materialized": whether the library's tables were given it.
 [[nodiscard]] Result<std::optional<Json>> shadow(sql::Connection& connection, std::int64_t scope, std::string_view kind,
                                                  std::string_view id);
+[[nodiscard]] Result<bool> deleted_on_server(sql::Connection& connection, std::int64_t scope, std::string_view kind,
+                                             std::string_view id);
 [[nodiscard]] Result<void> set_materialized(sql::Transaction& transaction, std::int64_t scope, std::string_view kind,
                                             std::string_view id, bool materialized);
 

@@ -3,8 +3,10 @@
 #include <chrono>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "library/archive.h"
+#include "library/sync/own_decks.h"
 #include "library/sync/records.h"
 #include "library/sync/resolution_rows.h"
 
@@ -17,10 +19,11 @@ struct Kind {
     const char* work;
     const char* history;
     const char* state;
+    Result<OnOwnDecks> (*on_own_decks)(sql::Connection&, std::int64_t scope, const Json& state);
 };
 constexpr Kind kinds[] = {
-    {"study_run", "local_learning_study_work", "local_installation_study_history", "run"},
-    {"test_session", "local_learning_test_work", "local_installation_test_history", "test"},
+    {"study_run", "local_learning_study_work", "local_installation_study_history", "run", run_on_own_decks},
+    {"test_session", "local_learning_test_work", "local_installation_test_history", "test", test_on_own_decks},
 };
 
 struct Refused {
@@ -65,41 +68,64 @@ void renew(Refused& work, std::int64_t now) {
     }
 }
 
-// With a card: all unsent work that names it.
-Result<std::vector<Refused>> refused_work(sql::Connection& connection, std::int64_t scope, const Kind& kind,
-                                          const std::optional<std::string>& card) {
-    return connection.rows<Refused>(
-        "WITH refused(id,code) AS (SELECT entity_id,min(json_extract(sync_receipt,'$.code')) FROM local_outbox"
-        " WHERE scope=?1 AND +entity_kind=?2 AND action!='import' AND " UNSETTLED(
-            "") " AND (?3 IS NOT NULL OR json_extract(sync_receipt,'$.status') IN ('conflict','rejected'))"
-                " AND json_type(payload,'$.programParticipationId') IS NOT 'text' GROUP BY entity_id)"
-                " SELECT w.id,w.deck_id,w.route_id,w." +
-            std::string(kind.state) +
-            ",(SELECT json_group_array(json_object('id',operation_id,'action',action,'payload',json(payload))) FROM ("
-            "SELECT operation_id,action,payload FROM local_outbox o WHERE o.scope=w.scope AND o.entity_kind=?2"
-            " AND o.entity_id=w.id ORDER BY o.sequence)),"
-            "coalesce(r.code='active_attempt_changed',0),"
-            "(SELECT coalesce(max(json_extract(o.sync_receipt,'$.status')='applied'),0) OR max(o.action='create')=0"
-            " OR max(o.frozen_envelope IS NOT NULL AND o.sync_receipt IS NULL)"
-            // It had the beginning, and forgot so.
-            " OR coalesce(max(json_extract(o.sync_receipt,'$.code') IN ('already_exists','operation_window_expired')),0)"
-            " FROM local_outbox o WHERE o.scope=w.scope AND o.entity_kind=?2 AND o.entity_id=w.id)"
-            " FROM refused r JOIN " +
-            kind.work +
-            " w ON w.scope=?1 AND w.id=r.id"
-            " WHERE CASE WHEN ?3 IS NOT NULL THEN instr(w." +
+// Over `local_outbox o`: an unsettled step of the kind ?2. A program's aren't carried: it takes no run as a whole.
+#define OWN_STEP                                                                                                       \
+    "o.scope=?1 AND +o.entity_kind=?2 AND o.action!='import'"                                                          \
+    " AND json_type(o.payload,'$.programParticipationId') IS NOT 'text' AND " UNSETTLED("o.")
+
+Result<std::vector<std::string>> refused_work(sql::Connection& connection, std::int64_t scope, const Kind& kind) {
+    return connection.rows<std::string>(
+        "SELECT entity_id FROM local_outbox o WHERE " OWN_STEP " GROUP BY entity_id HAVING"
+        " max(json_extract(sync_receipt,'$.code')"
+        " IN ('stale_learning_definition','learning_route_updated','active_attempt_changed','deleted'))"
+        // Without further steps the server has all of it.
+        " OR max(json_extract(sync_receipt,'$.code')='already_exists') AND max(sync_receipt IS NULL)",
+        scope, kind.entity);
+}
+
+Result<std::vector<std::string>> unsent_work_on(sql::Connection& connection, std::int64_t scope, const Kind& kind,
+                                                const std::string& card) {
+    return connection.rows<std::string>(std::string("SELECT id FROM ") + kind.work +
+                                            " WHERE scope=?1 AND id IN (SELECT entity_id FROM local_outbox o"
+                                            " WHERE " OWN_STEP ") AND instr(" +
+                                            kind.state + ",?3)",
+                                        scope, kind.entity, card);
+}
+
+#undef OWN_STEP
+
+Result<std::optional<Refused>> read_work(sql::Connection& connection, std::int64_t scope, const Kind& kind,
+                                         const std::string& id) {
+    return connection.row<Refused>(
+        std::string("WITH steps AS (SELECT operation_id,action,payload,sync_receipt,"
+                    "json_extract(sync_receipt,'$.code') code,frozen_envelope IS NOT NULL sent FROM local_outbox"
+                    " WHERE scope=?1 AND entity_kind=?2 AND entity_id=?3 ORDER BY sequence)"
+                    " SELECT id,deck_id,route_id,") +
             kind.state +
-            ",?3) ELSE r.code IN ('stale_learning_definition','learning_route_updated','active_attempt_changed')"
-            // Without further steps the server has all of it.
-            " OR r.code='already_exists' AND EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=?1"
-            " AND o.entity_kind=?2 AND o.entity_id=r.id AND o.sync_receipt IS NULL AND " UNSETTLED("o.") ") END",
-        scope, kind.entity, card);
+            ",(SELECT json_group_array(json_object('id',operation_id,'action',action,'payload',json(payload)))"
+            " FROM steps),"
+            "EXISTS(SELECT 1 FROM steps WHERE code='active_attempt_changed'),"
+            "NOT EXISTS(SELECT 1 FROM steps WHERE action='create') OR EXISTS(SELECT 1 FROM steps"
+            " WHERE json_extract(sync_receipt,'$.status')='applied' OR (sent AND sync_receipt IS NULL)"
+            // It had the beginning, and forgot so.
+            " OR code IN ('already_exists','operation_window_expired')) FROM " +
+            kind.work + " WHERE scope=?1 AND id=?3",
+        scope, kind.entity, id);
+}
+
+Result<void> keep_whole(sql::Transaction& transaction, std::int64_t scope, const Kind& kind, const Refused& work) {
+    TRY(transaction->run(std::string("INSERT OR REPLACE INTO ") + kind.history + "(scope,id,deck_id,route_id," +
+                             kind.state + ",commands) VALUES (?,?,?,?,?,?)",
+                         scope, work.id, work.deck, work.route, work.state.dump(), work.commands.dump()));
+    return {};
 }
 
 Result<void> carry(sql::Transaction& transaction, std::int64_t scope, const Kind& kind, std::int64_t now,
-                   const std::optional<std::string>& card = {}) {
-    TRY_LET(auto refused, refused_work(transaction.connection(), scope, kind, card));
-    for (Refused& work : refused) {
+                   const std::vector<std::string>& ids) {
+    for (const std::string& id : ids) {
+        TRY_LET(auto found, read_work(transaction.connection(), scope, kind, id));
+        if (!found) continue;
+        Refused& work = *found;
         TRY_LET(const auto queued, unsettled_work(transaction.connection(), scope, kind.entity, work.id));
         TRY(retire(transaction, sequences(queued)));
         TRY(transaction->run(std::string("DELETE FROM ") + kind.work + " WHERE scope=? AND id=?", scope, work.id));
@@ -111,11 +137,39 @@ Result<void> carry(sql::Transaction& transaction, std::int64_t scope, const Kind
                 work.state.set("completedAt", work.state["lastOpenedAt"]);
             }
         }
-        TRY(transaction->run(std::string("INSERT OR REPLACE INTO ") + kind.history + "(scope,id,deck_id,route_id," +
-                                 kind.state + ",commands) VALUES (?,?,?,?,?,?)",
-                             scope, work.id, work.deck, work.route, work.state.dump(), work.commands.dump()));
+        TRY(keep_whole(transaction, scope, kind, work));
     }
     return {};
+}
+
+// What is kept as a whole and can't go, or was refused, because the server has deleted its route.
+Result<std::int64_t> move_to_own_decks(sql::Transaction& transaction, std::int64_t scope, const Kind& kind,
+                                       std::int64_t now) {
+    TRY_LET(
+        const auto stranded,
+        transaction->rows<std::string, Json>(
+            std::string("SELECT h.id,h.") + kind.state + " FROM " + kind.history +
+                " h CROSS JOIN local_server_shadows s ON s.scope=h.scope AND s.entity_kind='route'"
+                " AND s.entity_id=h.route_id WHERE h.scope=?1 AND json_extract(s.canonical_json,'$.action')='deleted'"
+                " AND coalesce((SELECT o.sync_retired=0"
+                " AND coalesce(json_extract(o.sync_receipt,'$.code'),'') IN ('deleted','missing')"
+                " FROM local_outbox o WHERE o.scope=h.scope AND o.entity_kind=?2 AND o.entity_id=h.id"
+                " AND o.action='import' ORDER BY o.sequence DESC LIMIT 1),1)",
+            scope, kind.entity));
+    std::int64_t incomplete = 0;
+    for (const auto& [id, state] : stranded) {
+        TRY_LET(const auto refused, unsettled_work(transaction.connection(), scope, kind.entity, id));
+        TRY(retire(transaction, sequences(refused)));
+        TRY(transaction->run(std::string("DELETE FROM ") + kind.history + " WHERE scope=? AND id=?", scope, id));
+        TRY_LET(auto moved, kind.on_own_decks(transaction.connection(), scope, state));
+        for (auto& [deck, route, part] : moved.parts) {
+            const std::string part_id = archive::id_at(now);
+            part.set("id", part_id);
+            TRY(keep_whole(transaction, scope, kind, {part_id, deck, route, part, Json::array()}));
+        }
+        incomplete += moved.complete ? 0 : 1;
+    }
+    return incomplete;
 }
 
 }  // namespace
@@ -123,14 +177,19 @@ Result<void> carry(sql::Transaction& transaction, std::int64_t scope, const Kind
 Result<void> carry_learning_of(sql::Transaction& transaction, std::int64_t scope, const std::string& card) {
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     for (const Kind& kind : kinds) {
-        TRY(carry(transaction, scope, kind, std::chrono::floor<std::chrono::seconds>(now).count(), card));
+        TRY_LET(const auto unsent, unsent_work_on(transaction.connection(), scope, kind, card));
+        TRY(carry(transaction, scope, kind, std::chrono::floor<std::chrono::seconds>(now).count(), unsent));
     }
     return {};
 }
 
-Result<void> carry_refused_learning(sql::Transaction& transaction, std::int64_t scope, std::int64_t now) {
+Result<std::int64_t> carry_refused_learning(sql::Transaction& transaction, std::int64_t scope, std::int64_t now) {
+    std::int64_t left_behind = 0;
     for (const Kind& kind : kinds) {
-        TRY(carry(transaction, scope, kind, now));
+        TRY_LET(const auto refused, refused_work(transaction.connection(), scope, kind));
+        TRY(carry(transaction, scope, kind, now, refused));
+        TRY_LET(const std::int64_t incomplete, move_to_own_decks(transaction, scope, kind, now));
+        left_behind += incomplete;
         // Without its work there is nothing left to send, and nothing that anybody could correct. A program's is still
         // there: the refusal tells the learner to begin anew.
         TRY(transaction->run(std::string("UPDATE local_outbox AS o SET sync_retired=1 WHERE scope=? AND +entity_kind=?"
@@ -141,7 +200,7 @@ Result<void> carry_refused_learning(sql::Transaction& transaction, std::int64_t 
                                  kind.work + " w WHERE w.scope=o.scope AND w.id=o.entity_id)",
                              scope, kind.entity));
     }
-    return {};
+    return left_behind;
 }
 
 }  // namespace library::sync

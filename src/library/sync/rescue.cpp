@@ -28,12 +28,6 @@ std::int64_t now() {
 }
 std::string new_id() { return archive::id_at(now()); }
 
-Result<bool> deleted_on_server(sql::Connection& connection, std::int64_t scope, std::string_view kind,
-                               std::string_view id) {
-    TRY_LET(const auto record, shadow(connection, scope, kind, id));
-    return record && (*record)["action"].text() == "deleted";
-}
-
 // Queues the creation and shows it in the library.
 Result<std::int64_t> create(sql::Transaction& transaction, std::int64_t scope, const std::string& kind,
                             const std::string& deck, const Json& payload, Json data) {
@@ -47,20 +41,17 @@ Result<std::int64_t> create(sql::Transaction& transaction, std::int64_t scope, c
 
 // The deck for what was saved from a deleted one. It bears that one's id as its line, so that later finds, also those
 // of other devices, come into the same deck.
-Result<std::string> deck_for_rescued(sql::Transaction& transaction, std::int64_t scope, const std::string& deleted) {
+Result<std::string> deck_for_rescued(sql::Transaction& transaction, std::int64_t scope, const DeletedDeck& deleted) {
     TRY_LET(const auto known,
             transaction->first_text("SELECT d.id FROM local_decks d WHERE d.scope=?1 AND d.line_id=?2 AND d.id!=?2"
                                     " AND NOT EXISTS(SELECT 1 FROM local_material_access a"
                                     " WHERE a.scope=d.scope AND a.deck_id=d.id) LIMIT 1",
-                                    scope, deleted));
+                                    scope, deleted.id));
     if (known) return *known;
-    TRY_LET(const auto deck, transaction->row<std::string, std::optional<std::string>>(
-                                 "SELECT title,description FROM local_decks WHERE scope=? AND id=?", scope, deleted));
-    const auto [title, description] = deck.value_or(std::tuple("Удалённая колода", std::nullopt));
     std::string id = new_id();
-    Json content{{"lineId", deleted},
-                 {"title", std::string(text::start(title, 150)) + " (восстановлено)"},
-                 {"description", description},
+    Json content{{"lineId", deleted.id},
+                 {"title", std::string(text::start(deleted.title, 150)) + " (восстановлено)"},
+                 {"description", deleted.description},
                  {"folderId", nullptr}};
     Json payload = content;
     for (const auto& [key, value] : {std::pair("kind", "deck"), std::pair("action", "create"),
@@ -107,6 +98,18 @@ Result<void> send_after_cards(sql::Transaction& transaction, std::int64_t scope,
     return {};
 }
 
+Result<std::int64_t> copy_into(sql::Transaction& transaction, std::int64_t scope, const std::string& deck,
+                               const Json& payload, std::vector<RescuedCard>& cards) {
+    const std::string copy = new_id();
+    TRY_LET(const std::int64_t sequence,
+            copy_card(transaction, scope, copy, deck, payload, payload["bundle"]["title"].text()));
+    TRY(transaction->run("INSERT INTO local_outbox_dependencies SELECT ?,sequence FROM local_outbox WHERE scope=?"
+                         " AND entity_kind='deck' AND entity_id=? AND action='create' AND " UNSETTLED(""),
+                         sequence, scope, deck));
+    cards.push_back({std::string(payload["id"].text()), copy, deck});
+    return sequence;
+}
+
 Rescued rescue_card(sql::Transaction& transaction, std::int64_t scope, const Json& conflict,
                     const std::vector<QueuedWork>& work, std::vector<RescuedCard>& cards) {
     const Json& local = conflict["local"];
@@ -116,18 +119,13 @@ Rescued rescue_card(sql::Transaction& transaction, std::int64_t scope, const Jso
         return std::nullopt;
     }
     std::string deck(local["bundle"]["deckId"].text());
-    TRY_LET(const bool there, row_exists(transaction.connection(), scope, "deck", deck));
+    TRY_LET(const auto here, transaction->row<DeletedDeck>(
+                                 "SELECT id,title,description FROM local_decks WHERE scope=? AND id=?", scope, deck));
     TRY_LET(const bool deleted, deleted_on_server(transaction.connection(), scope, "deck", deck));
-    if (!there || deleted) {
-        TRY_LET(deck, deck_for_rescued(transaction, scope, deck));
+    if (!here || deleted) {
+        TRY_LET(deck, deck_for_rescued(transaction, scope, here.value_or(DeletedDeck{deck, "Удалённая колода", {}})));
     }
-    const std::string copy = new_id();
-    TRY_LET(const std::int64_t sequence,
-            copy_card(transaction, scope, copy, deck, local, local["bundle"]["title"].text()));
-    TRY(transaction->run("INSERT INTO local_outbox_dependencies SELECT ?,sequence FROM local_outbox WHERE scope=?"
-                         " AND entity_kind='deck' AND entity_id=? AND action='create' AND " UNSETTLED(""),
-                         sequence, scope, deck));
-    cards.push_back({std::string(conflict["id"].text()), copy, deck});
+    TRY_LET(const std::int64_t sequence, copy_into(transaction, scope, deck, local, cards));
     return sequence;
 }
 
@@ -190,10 +188,22 @@ Result<bool> rescue(sql::Transaction& transaction, std::int64_t scope, const Jso
                                 : kind == "deck" ? rescue_selection(transaction, scope, conflict)
                                                  : rescue_route(transaction, scope, conflict));
     if (!created) return false;
-    TRY(inherit_dependencies(transaction, *created, sequences(work), sequences(work)));
-    // What waits for the card, and may be rescued later itself, finds its copy by this.
-    if (kind == "card") TRY(replace_work(transaction, sequences(work), *created));
+    // What waits for a card, and may be rescued later itself, finds its copy by this.
+    TRY(pass_on(transaction, work, *created));
     return true;
+}
+
+Result<void> rescue_records(sql::Transaction& transaction, std::int64_t scope, const DeletedDeck& deleted,
+                            const Json::Array& records) {
+    TRY_LET(const std::string deck, deck_for_rescued(transaction, scope, deleted));
+    std::vector<RescuedCard> cards;
+    for (const Json& record : records) {
+        const Json& data = record["data"];
+        const Json payload{
+            {"kind", "card"}, {"id", record["id"]}, {"bundle", data["bundle"]}, {"assetRefs", data["assetRefs"]}};
+        TRY(copy_into(transaction, scope, deck, payload, cards));
+    }
+    return link_rescued_cards(transaction, scope, cards);
 }
 
 Result<void> link_rescued_cards(sql::Transaction& transaction, std::int64_t scope,

@@ -30,22 +30,36 @@ std::vector<std::int64_t> sequences(const std::vector<QueuedWork>& work);
 // others.
 [[nodiscard]] Json payload_for_all(const std::vector<QueuedWork>& work);
 
-// Queues an operation in the place of retired ones and answers its sequence. It is based on the given revision of the
-// server, whatever its shadow says.
+// Queues an operation that no user asked for and answers its sequence. It is based on the given revision of the server,
+// whatever its shadow says.
 [[nodiscard]] Result<std::int64_t> enqueue_resolution(sql::Transaction& transaction, std::int64_t scope,
                                                       std::string_view kind, std::string_view id, const Json& payload,
                                                       std::optional<std::int64_t> server_revision);
 
-// The new operation waits for what `heirs_of` waited for of other entities. Left out is whatever itself waits for the
-// retired work, and now for the operation that replaces it: neither would ever be sent.
-[[nodiscard]] Result<void> inherit_dependencies(sql::Transaction& transaction, std::int64_t sequence,
-                                                const std::vector<std::int64_t>& heirs_of,
-                                                const std::vector<std::int64_t>& retired);
+struct Successors {
+    std::string_view kind;
+    std::string_view id;
+    std::vector<Json> payloads = {};                   // sent in this order; none: the work is given up
+    std::optional<std::int64_t> server_revision = {};  // that the first is based on
+    std::vector<std::int64_t> after = {};              // what it waits for besides
+};
 
-// Whatever waits for retired work waits for the operation from now on,
-[[nodiscard]] Result<void> replace_work(sql::Transaction& transaction, const std::vector<std::int64_t>& retired,
-                                        std::int64_t replacement);
-// or for nothing, when no operation took its place.
-[[nodiscard]] Result<void> drop_work(sql::Transaction& transaction, const std::vector<std::int64_t>& retired);
+// Retires the work and queues its successors; answers the sequence of the last. They wait for what the work waited for,
+// and what waited for the work waits for them, or for nothing.
+[[nodiscard]] Result<std::optional<std::int64_t>> supersede(sql::Transaction& transaction, std::int64_t scope,
+                                                            const std::vector<QueuedWork>& work,
+                                                            const Successors& successors);
+
+// The same for a successor that is queued already: the creation of a copy.
+[[nodiscard]] Result<void> pass_on(sql::Transaction& transaction, const std::vector<QueuedWork>& work,
+                                   std::int64_t successor);
+
+// The operation was made on the same version of the server as an earlier one.
+[[nodiscard]] Result<void> base_on(sql::Transaction& transaction, std::int64_t sequence, std::int64_t earlier);
+
+// Sends each operation again, with the payload that it has here, made on the same version of the server as before.
+[[nodiscard]] Result<void> send_anew(sql::Transaction& transaction, std::int64_t scope, std::string_view kind,
+                                     std::string_view id, const std::vector<QueuedWork>& work,
+                                     std::vector<std::int64_t> after = {});
 
 }  // namespace library::sync

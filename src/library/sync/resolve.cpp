@@ -45,11 +45,12 @@ Result<void> keep_local(sql::Transaction& transaction, std::int64_t scope, const
     const auto server_revision = item["server"]["revision"].integer();
     if (!server_revision) return std::unexpected(LibraryError::Storage);
     if (work.empty()) return std::unexpected(LibraryError::Missing);
-    const std::vector<std::int64_t> retired = sequences(work);
-    TRY_LET(const std::int64_t sequence, enqueue_resolution(transaction, scope, item["kind"].text(), item["id"].text(),
-                                                            payload_for_all(work), server_revision));
-    TRY(inherit_dependencies(transaction, sequence, {work.back().sequence}, retired));
-    return replace_work(transaction, retired, sequence);
+    TRY(supersede(transaction, scope, work,
+                  {.kind = item["kind"].text(),
+                   .id = item["id"].text(),
+                   .payloads = {payload_for_all(work)},
+                   .server_revision = server_revision}));
+    return {};
 }
 
 // A question of the copy is another question.
@@ -103,6 +104,7 @@ Result<void> keep_server(sql::Transaction& transaction, std::int64_t scope, cons
                          const std::vector<QueuedWork>& work) {
     const std::string kind(item["kind"].text());
     const std::string id(item["id"].text());
+    TRY(supersede(transaction, scope, work, {.kind = kind, .id = id}));
     if (kind == "study_run") {
         TRY(transaction->run("DELETE FROM local_learning_study_work WHERE scope=? AND id=?", scope, id));
     } else if (kind == "test_session") {
@@ -118,7 +120,7 @@ Result<void> keep_server(sql::Transaction& transaction, std::int64_t scope, cons
         if (card && written && !here) TRY(restore_mentions(transaction, scope, id));
         if (card) TRY(discard_card_draft(transaction, scope, id));
     }
-    return drop_work(transaction, sequences(work));
+    return {};
 }
 
 }  // namespace
@@ -172,7 +174,6 @@ Result<void> settle(sql::Transaction& transaction, std::int64_t scope, const Jso
     }
 
     TRY_LET(const auto work, unsettled_work(transaction.connection(), scope, kind, item["id"].text()));
-    TRY(retire(transaction, sequences(work)));
     if (choice == "local") {
         TRY(keep_local(transaction, scope, item, work));
     } else {

@@ -13,8 +13,11 @@ const std::string other_card = id("C02");
 struct Device : Exchange {
     Device() { pull({server_deck(deck_id, 1), server_card(card_id, deck_id, 2), server_card(other_card, deck_id, 3)}); }
     Json next() {
-        return sync(
-            {{"type", "prepare"}, {"generation", "g1"}, {"skipped", Json::array()}, {"workspace_card_links", true}});
+        return sync({{"type", "prepare"},
+                     {"generation", "g1"},
+                     {"skipped", Json::array()},
+                     {"workspace_card_links", true},
+                     {"changes_read", true}});
     }
     // Sends the next operation, which meets a newer version.
     void meet(const std::string& code, std::int64_t server_revision) { refuse(next(), code, server_revision); }
@@ -94,6 +97,32 @@ TEST(Conflicts, LeaveNothingThatWaitsForItself) {
         EXPECT_EQ(device.left(), 0);
         EXPECT_EQ(device.damage(), "");
     }
+}
+
+// As earlier versions left it: the merged edit was refused for its cover, and that card waits for this very edit.
+TEST(Conflicts, FreeADeckWhoseCoverWentBeforeItsCard) {
+    Device device;
+    ASSERT_TRUE(device.edit(Exchange::deck(deck_id, "update")).is_object());
+    ASSERT_TRUE(device.edit(Exchange::card(id("C03"), deck_id, 0, "Новая")).is_object());
+    device.cover(id("C03"));
+    device.run("UPDATE local_outbox SET sync_retired=1 WHERE sequence=1");
+    device.run("INSERT INTO local_sync_replacements VALUES (1,3)");
+    device.run("DELETE FROM local_outbox_dependencies WHERE sequence=3");
+    const auto refuse_the_deck = [&] {
+        Json answer = Exchange::receipt(device.next(), "rejected");
+        ASSERT_EQ(answer["kind"], Json("deck"));
+        answer.set("code", "missing");
+        ASSERT_TRUE(device.sync({{"type", "ack"}, {"receipt", answer}}).is_null());
+    };
+    refuse_the_deck();
+    ASSERT_TRUE(device.next().is_null());
+
+    EXPECT_EQ(device.end_run()["rebased"], Json(true));
+    const Json card = Device::applied(device.next(), 9);
+    EXPECT_EQ(card["id"], Json(id("C03")));
+    device.sync({{"type", "ack"}, {"receipt", card}});
+    refuse_the_deck();
+    EXPECT_FALSE(device.end_run().contains("rebased")) << "it isn't tried for ever";
 }
 
 // The second merge finds that the server has it all already, so nothing takes the place of the card's edit. The cover
@@ -240,7 +269,7 @@ TEST(Conflicts, OfLearningEndWithTheServersVersion) {
     device.run("INSERT INTO local_learning_study_work VALUES (?,'run',?,'route',1,NULL,'{}')", device.scope, deck_id);
     device.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
                "payload,receipt,sync_receipt) VALUES (?,'o','study_run','run','create',1,'','{}','{}',"
-               "'{\"status\":\"conflict\",\"code\":\"deleted\"}')",
+               "'{\"status\":\"conflict\",\"code\":\"already_exists\"}')",
                device.scope);
     const Json listed = device.sync({{"type", "conflicts"}});
     EXPECT_EQ(listed.items()->front()["local"]["title"], Json("Учебная попытка"));
