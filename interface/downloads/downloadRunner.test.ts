@@ -72,13 +72,25 @@ it('goes on with the deck that somebody waits for', async () => {
 })
 
 it('brings decks anew once the server has found an image of theirs', async () => {
-  const image = (assetId: string) => ({ deck: 'A', reference: { assetId, bytesHash: 'hash' } })
+  const image = (assetId: string) => ({ id: 'A', kind: 'deck', reference: { assetId, bytesHash: 'hash' } })
   const download = ({ id }: { id: string }) => (id === 'a' ? failure('http_404')() : { expires: 1, signature: 's' })
   const answers = { download, download_bytes: { base64: 'bytes', bytesHash: 'hash' } }
   expect(await start({ ...answers, lost_images: [image('a')] }).findLostImages()).toBe(false)
   expect(asked('retry_downloads')).toEqual([])
   expect(await start({ ...answers, lost_images: [image('a'), image('b')] }).findLostImages()).toBe(true)
   expect(asked('retry_downloads')).toHaveLength(1)
+})
+
+it('gives a program its late image without bringing it anew', async () => {
+  const reference = { assetId: 'a', bytesHash: 'hash', downloadRootId: 'D' }
+  const runner = start({
+    lost_images: [{ id: 'P', kind: 'program', reference }],
+    download: { expires: 1, signature: 's' },
+    download_bytes: { base64: 'bytes', bytesHash: 'hash' },
+  })
+  expect(await runner.findLostImages()).toBe(false)
+  expect(asked('download')).toMatchObject([{ deck: 'D', program: 'P' }])
+  expect(asked('write_asset')).toMatchObject([{ id: 'P', reference, base64: 'bytes' }])
 })
 
 it('tells of decks that come in one after another some at a time, and of the last ones at the end', async () => {

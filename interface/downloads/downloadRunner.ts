@@ -1,10 +1,18 @@
 import { errorCode } from '@/shared/errors'
 import type { Catalog, CatalogDeck, CatalogPage, Denied } from '@/sync/catalog'
-import { fetchImage, isUndeliverable } from '@/sync/images'
+import { isUndeliverable } from '@/sync/images'
 import type { DownloadState, Inventory } from '@/sync/inventory'
-import { SyncFailure, type AssetReference } from '@/native/requests'
+import { SyncFailure } from '@/native/requests'
 import type { Downloads } from '@/sync/runner'
-import { noChecksum, RootDownload, verify, type Root, type RootHost } from './rootDownload'
+import {
+  fetchRootImage,
+  noChecksum,
+  RootDownload,
+  verify,
+  type Root,
+  type RootHost,
+  type RootImage,
+} from './rootDownload'
 
 const readyRootsInARun = 12
 const restMs = 30_000
@@ -97,17 +105,24 @@ export class DownloadRunner implements Downloads, Catalog {
   }
 
   /**
-   * Another device may have given the server an image back that it had lost. Answers whether the decks without it have to
-   * be brought anew.
+   * The server may have recovered, or another device may have given it an image back that it had lost. Answers whether the
+   * decks without it have to be brought anew.
    */
   async findLostImages(): Promise<boolean> {
-    const lost = await this.host.local<{ deck: string; reference: AssetReference }[]>({ type: 'lost_images' })
-    for (const { deck, reference } of lost) {
+    const lost = await this.host.local<(Pick<Root, 'id' | 'kind'> & { reference: RootImage })[]>({
+      type: 'lost_images',
+    })
+    for (const { reference, ...root } of lost) {
       if (!this.isOpen) return false
       try {
-        await fetchImage(this.host.remote, reference, { deck })
-        await this.retryFailed()
-        return true
+        const base64 = await fetchRootImage(this.host.remote, root, reference)
+        if (root.kind === 'deck') {
+          await this.retryFailed()
+          return true
+        }
+        // A program couldn't be used while it is brought anew.
+        await this.host.local({ type: 'write_asset', id: root.id, reference, base64 })
+        this.host.onChange(true)
       } catch (error) {
         if (!isUndeliverable(error)) throw error
       }

@@ -56,6 +56,12 @@ export interface RootHost {
 const refused = ({ decision }: Verdict) => decision === 'blocked' || decision === 'deleted'
 const nothingStaged = (): Staging => ({ token: null, offset: 0, complete: 0, manifest: null, snapshotCursor: null })
 
+export type RootImage = AssetReference & { downloadRootId?: string }
+
+/** An image of a program is asked for in the name of the deck that it comes from. */
+export const fetchRootImage = (remote: Send, { id, kind }: Pick<Root, 'id' | 'kind'>, reference: RootImage) =>
+  fetchImage(remote, reference, kind === 'program' ? { deck: reference.downloadRootId, program: id } : { deck: id })
+
 export function verify(
   remote: Send,
   root: Pick<Root, 'id' | 'kind'>,
@@ -220,23 +226,19 @@ export class RootDownload {
   /** Answers false when the server refused the material meanwhile. */
   private async fetchImages(ask: () => Promise<Verdict>): Promise<boolean> {
     const { id } = this.root
-    const missing = await this.host.local<(AssetReference & { downloadRootId?: string })[]>({
-      type: 'missing_assets',
-      id,
-    })
+    const missing = await this.host.local<RootImage[]>({ type: 'missing_assets', id })
     // Several are on their way or being stored at a time.
     const waiting = missing.values()
     let goesOn = true
     const work = async () => {
       for (const reference of waiting) {
         if (!goesOn) return
-        const source = this.program ? { deck: reference.downloadRootId, program: id } : { deck: id }
         const write = (base64: string | null) => {
           this.check()
           return this.host.local({ type: 'write_asset', id, reference, base64 })
         }
         try {
-          const base64 = await fetchImage(this.host.remote, reference, source)
+          const base64 = await fetchRootImage(this.host.remote, this.root, reference)
           if (!goesOn) return
           await write(base64)
         } catch (error) {

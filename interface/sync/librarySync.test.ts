@@ -38,3 +38,20 @@ test.for([away, refusing])('what was learned and the server did not take is not 
   expect(sync.state.phase).toBe('error')
   vi.useRealTimers()
 })
+
+test('a window that is merely open asks for missing images, and only a return to it for a whole pass', async () => {
+  vi.useFakeTimers()
+  const account = { isActive: () => true, online: true, canWrite: true, sync: away } as unknown as Account
+  const library = { reads: { invalidate() {} } } as unknown as LocalLibraryAdapter
+  const sync = new LibrarySync({ account, library, thumbnails: { refresh() {} } as unknown as LocalThumbnails })
+  const passes = vi.spyOn(sync, 'run').mockImplementation(() => {})
+  const searches = vi.spyOn(sync.downloads, 'findLostImages').mockResolvedValue(false)
+  for (let minute = 0; minute <= 30; minute++) {
+    sync.connected()
+    await vi.advanceTimersByTimeAsync(60_000)
+  }
+  expect([passes.mock.calls.length, searches.mock.calls.length]).toEqual([1, 6])
+  sync.returned()
+  expect(passes).toHaveBeenCalledTimes(2)
+  vi.useRealTimers()
+})

@@ -28,8 +28,10 @@ const noDetails = (): SyncDetails => ({ cards: [], versions: [], failures: [], l
 /** How long nothing more may be changed before it is sent. While learning, everyone pauses to think. */
 const editsRestMs = 5000
 const learningRestMs = 30_000
-/** Other devices go on meanwhile: a window that is merely open looks for their work less often than a returning user. */
-const outdatedAfterMs = { open: 600_000, returned: 60_000 }
+/** Whoever comes back to the window after this long may have worked on another device meanwhile. */
+const outdatedAfterMs = 60_000
+/** Images that the server didn't deliver are asked for again, less often while nothing else goes on. */
+const seekImagesEveryMs = { synchronised: 60_000, idle: 300_000 }
 const awaitedEveryMs = 300
 const offerImagesEveryMs = 3_600_000
 const followedAtMost = 3
@@ -153,14 +155,15 @@ export class LibrarySync implements LibraryWork {
 
   connected() {
     this.refreshInventory()
-    const isNews = !this.reachable || this.state.phase === 'error' || this.isOutdated('open')
+    const isNews = !this.reachable || this.state.phase === 'error'
     this.reachable = true
     if (this.waitsForConnection) void this.runManually()
     else if (isNews) this.run()
+    else if (!this.working) void this.findLostImages('idle')
   }
 
   returned() {
-    if (this.isOutdated('returned')) this.run()
+    if (!this.working && Date.now() - this.settledAt > outdatedAfterMs) this.run()
   }
 
   disconnected() {
@@ -365,10 +368,6 @@ export class LibrarySync implements LibraryWork {
     this.readingInventory = false
   }
 
-  private isOutdated(since: keyof typeof outdatedAfterMs) {
-    return !this.working && Date.now() - this.settledAt > outdatedAfterMs[since]
-  }
-
   /** Only sends: reading the whole learning of a deck anew would cost far more than a few answers are worth. */
   private async sendLearning() {
     this.learningTimer = undefined
@@ -434,7 +433,7 @@ export class LibrarySync implements LibraryWork {
       this.settledAt = Date.now()
       state.problem = undefined
       void this.offerImages()
-      void this.findLostImages()
+      void this.findLostImages('synchronised')
       // Settling what two devices did can take several rounds: what is sent next has waited for the last one.
       const { status } = state
       this.followed = status.rebased && sendable(status) > 0 ? this.followed + 1 : 0
@@ -455,8 +454,8 @@ export class LibrarySync implements LibraryWork {
     await this.exchange.offerImages().catch(() => undefined)
   }
 
-  private async findLostImages() {
-    if (Date.now() - this.imagesSoughtAt < outdatedAfterMs.returned) return
+  private async findLostImages(when: keyof typeof seekImagesEveryMs) {
+    if (Date.now() - this.imagesSoughtAt < seekImagesEveryMs[when]) return
     this.imagesSoughtAt = Date.now()
     if (await this.downloads.findLostImages().catch(() => false)) this.run()
   }

@@ -136,9 +136,13 @@ test('images come side by side, also when the access token ends meanwhile', asyn
   expect(server.requests.filter(({ path }) => path.endsWith('/refresh')).length).toBeGreaterThan(0)
 })
 
-test('an image that the server lost keeps nothing else from the device, and comes when it is found', async () => {
+test.for([
+  ['is lost', { status: 404 }],
+  ['fails', { status: 500 }],
+  ['is garbage', { status: 200, body: null }],
+] as const)('an image that %s keeps nothing else from the device, and comes when it is found', async ([, answer]) => {
   server.do.set!({ renderThumbnails: true }) // else nothing is drawn here
-  const lost = { match: 'GET /sync/assets/*/bytes*', times: 0, answer: { status: 404 } }
+  const lost = { match: 'GET /sync/assets/*/bytes*', times: 0, answer }
   server.faults.push(lost)
   pictured = picture(readFileSync('config/icons/sorvela-192.png'))
   const mars = card(1, 'Марс')

@@ -470,7 +470,7 @@ TEST(Downloads, DoWithoutAnImageThatTheServerLost) {
     device.ask(device.verify(all));
     EXPECT_EQ(device.shown(), "Карточка");
     EXPECT_EQ(undeliverable(), Json(1));
-    EXPECT_EQ((*device.ask({{"type", "lost_images"}}).items())[0]["deck"], Json(deck_id));
+    EXPECT_EQ((*device.ask({{"type", "lost_images"}}).items())[0]["id"], Json(deck_id));
     must(library::Library::open(device.connection(), device.directory));
     EXPECT_EQ(device.state(), "ready");
 
@@ -485,6 +485,27 @@ TEST(Downloads, DoWithoutAnImageThatTheServerLost) {
     EXPECT_EQ(device.refusal(device.verify(all)), LibraryError::Conflict);
     device.draw_thumbnails();
     device.ask(device.verify(all));
+}
+
+TEST(Downloads, TakeAnImageThatComesLate) {
+    Device device;
+    const std::string image = picture("a large one");
+    const Json::Array all{Device::read_only_deck(1), Device::offered_card(card_id, 1, {reference(image)})};
+    device.ask(Device::queue());
+    device.stage_all(all);
+    Json without = Device::write(image, reference(image));
+    without.set("base64", nullptr);
+    device.ask(without);
+    device.ask(device.activate(all));
+    device.draw_thumbnails();
+    device.ask(device.verify(all));
+
+    const Json lost = (*device.ask({{"type", "lost_images"}}).items())[0]["reference"];
+    device.ask(Device::write(image, lost));
+    EXPECT_EQ(device.ask({{"type", "lost_images"}}), Json::array());
+    // A start sends a download to repair that lacks a file.
+    must(library::Library::open(device.connection(), device.directory));
+    EXPECT_EQ(device.state(), "ready");
 }
 
 TEST(Downloads, GoToRepairWhenAnImageIsLost) {

@@ -74,7 +74,8 @@ Result<void> write_asset(const Workspace& workspace, const WriteAsset& request) 
     TRY_LET(const auto awaited,
             workspace.connection.first_integer(
                 "SELECT 1 FROM local_download_assets a JOIN local_deck_downloads d USING(scope,deck_id)"
-                " WHERE a.scope=? AND a.deck_id=? AND a.bytes_hash=? AND a.reference=? AND d.state='queued'",
+                " WHERE a.scope=? AND a.deck_id=? AND a.bytes_hash=? AND a.reference=?"
+                " AND (d.state='queued' OR json_extract(a.reference,'$.undeliverable')=1)",
                 workspace.scope, request.id, hash, reference.dump()));
     if (!awaited) return std::unexpected(outdated);
     if (!request.base64) {
@@ -87,11 +88,19 @@ Result<void> write_asset(const Workspace& workspace, const WriteAsset& request) 
     const auto bytes = reference["byteCount"].unsigned_integer();
     if (!bytes) return std::unexpected(LibraryError::Storage);
     if (!assets::verified(workspace.images, hash, *bytes)) TRY(check_capacity(workspace, *bytes));
-    TRY_LET(const assets::File file,
-            assets::prepare(workspace.images, reference["mimeType"].text(), *request.base64, files::Flush::Later));
-    if (file.hash == hash && file.byte_count == *bytes) return {};
-    TRY(assets::recover(workspace.connection, workspace.images));
-    return std::unexpected(LibraryError::invalid("Контрольная сумма изображения не совпала."));
+    // No activation follows that would flush an image which comes late.
+    const bool late = reference.contains("undeliverable");
+    TRY_LET(const assets::File file, assets::prepare(workspace.images, reference["mimeType"].text(), *request.base64,
+                                                     late ? files::Flush::Now : files::Flush::Later));
+    if (file.hash != hash || file.byte_count != *bytes) {
+        TRY(assets::recover(workspace.connection, workspace.images));
+        return std::unexpected(LibraryError::invalid("Контрольная сумма изображения не совпала."));
+    }
+    if (!late) return {};
+    TRY(workspace.connection.run("UPDATE local_download_assets SET reference=json_remove(reference,'$.undeliverable')"
+                                 " WHERE scope=? AND deck_id=? AND bytes_hash=?",
+                                 workspace.scope, request.id, hash));
+    return {};
 }
 
 Result<void> activate(const Workspace& workspace, const Activate& request) {

@@ -196,12 +196,12 @@ struct Runner {
     }
     // Some of those that the server couldn't deliver, to ask whether it has them by now.
     Result<Json> operator()(const LostImages&) const {
-        TRY_LET(auto images,
-                connection.rows<Json>("SELECT json_object('deck',a.deck_id,'reference',json(a.reference))"
-                                      " FROM local_download_assets a JOIN local_deck_downloads d USING(scope,deck_id)"
-                                      " WHERE a.scope=? AND d.state='ready' AND d.root_kind='deck'"
-                                      " AND json_extract(a.reference,'$.undeliverable')=1 ORDER BY random() LIMIT 10",
-                                      scope));
+        TRY_LET(auto images, connection.rows<Json>(
+                                 "SELECT json_object('id',a.deck_id,'kind',d.root_kind,'reference',json(a.reference))"
+                                 " FROM local_download_assets a JOIN local_deck_downloads d USING(scope,deck_id)"
+                                 " WHERE a.scope=? AND d.state='ready'"
+                                 " AND json_extract(a.reference,'$.undeliverable')=1 ORDER BY random() LIMIT 10",
+                                 scope));
         return Json(std::move(images));
     }
     Result<Json> operator()(const Queue& request) const { return null_after(queue(connection, scope, request)); }
