@@ -38,6 +38,4 @@ export function useNewerCard({ gateway, card, atRest, show }: NewerCardHost) {
     // Whoever began to write meanwhile keeps the card as it is.
     if (newer && isBehind()) show(newer)
   })
-
-  return { isGone: () => stored.value === undefined }
 }

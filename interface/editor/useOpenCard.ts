@@ -58,7 +58,8 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
     const current = opened.value
     if (!current || !work) return undefined
     kept = true
-    return current.gateway.retainDraft(work.bundle, current.persistence.localRevision, current.creating, work.question)
+    const { base, localRevision } = current.persistence
+    return current.gateway.retainDraft({ ...work, base, localRevision }, current.creating)
   }
 
   const unsaved = () => dirty.value || !!editor()?.isWriting?.()
@@ -136,6 +137,7 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
             }),
         },
         createOnSave: card.creating,
+        base: baseOf(card, draft),
         localRevision: draft?.localRevision ?? card.localRevision,
         recoveredDraft: !!draft,
       })
@@ -216,6 +218,12 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
     /** The card changed a moment ago. */
     touched: () => drafts.touch(),
   }
+}
+
+/** Where a draft doesn't tell what it began with, all in which it differs from the card counts as changed by both. */
+function baseOf({ bundle, localRevision }: Pick<CardSnapshot, 'bundle' | 'localRevision'>, draft?: CardDraft) {
+  if (!draft || draft.localRevision === localRevision) return bundle
+  return draft.base ?? newCardBundle({ id: bundle.id, deckId: bundle.deckId, title: '' })
 }
 
 async function loadCard(gateway: EditorGateway, id: string) {

@@ -50,6 +50,9 @@ function storable(bundle: CardBundle): CardBundle {
   return JSON.parse(JSON.stringify({ ...bundle, assets }))
 }
 
+const isWhole = (bundle?: Raw) =>
+  [bundle?.document?.nodes, bundle?.assets, bundle?.recallItems, bundle?.quizzes].every(Array.isArray)
+
 export function createEditorGateway(host: GatewayHost): EditorGateway {
   const { options } = host
   const { writes, programId } = options
@@ -178,9 +181,9 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
       options.onConflictResolved?.()
     },
 
-    retainDraft(bundle, localRevision, creating, question) {
+    retainDraft({ bundle, base, localRevision, question }, creating) {
       const id = creating ? bundle.deckId : bundle.id
-      const document = storable(bundle)
+      const draft = { bundle: storable(bundle), base: base && storable(base), localRevision, question }
       const picked = bundle.assets.flatMap(({ id: image, file }) => (file ? [{ image, file }] : []))
       return trackDraft(draftKey(id, creating), async () => {
         const files: Record<string, StoredFile> = {}
@@ -193,7 +196,7 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
           type: 'save_draft',
           id,
           creating,
-          document: { bundle: document, localRevision, files, ...(question && { question }) },
+          document: { ...draft, files },
         })
       })
     },
@@ -201,14 +204,8 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
     async takeDraft(id, creating) {
       await writes.settle(draftKey(id, creating))
       const draft = await host.send<Raw | null>({ type: 'read_draft', id, creating })
-      const parts = [
-        draft?.bundle?.document?.nodes,
-        draft?.bundle?.assets,
-        draft?.bundle?.recallItems,
-        draft?.bundle?.quizzes,
-      ]
       // A damaged draft must not keep the card from being opened.
-      if (!draft || !parts.every(Array.isArray)) return undefined
+      if (!draft || !isWhole(draft.bundle)) return undefined
       const files: Record<string, StoredFile> = draft.files ?? {}
       const bundle = draft.bundle as CardBundle
       const stored = creating || bundle.assets.every((asset) => files[asset.id]) ? undefined : await readAnswer(id)
@@ -222,7 +219,8 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
         })
         return { ...asset, file, url: URL.createObjectURL(file) }
       })
-      return { bundle: { ...bundle, assets }, localRevision: draft.localRevision, question: draft.question }
+      const base = isWhole(draft.base) ? draft.base : undefined
+      return { bundle: { ...bundle, assets }, base, localRevision: draft.localRevision, question: draft.question }
     },
 
     // Tracked like a save: an earlier save of the same draft must not bring it back.
@@ -289,6 +287,9 @@ export function createEditorGateway(host: GatewayHost): EditorGateway {
       options.onCardCommitted?.(programId)
       return snapshot(answer)
     },
+
+    mergeCard: ({ opened, written, newer }) =>
+      host.send({ type: 'merge_card', opened: storable(opened), written: storable(written), newer: storable(newer) }),
 
     async searchLinkTargets({ q, excludeCardId, deckId, limit = 20 }) {
       const cards = await search(q, deckId, excludeCardId)

@@ -349,14 +349,18 @@ test('a discarded draft does not come back with the next closing of the window',
   const writes = new PendingWrites()
   const { editor } = open({ writes })
   fail.save_draft = { message: 'Диск заполнен.' }
-  await expect(editor.retainDraft(bundle(), 1, false)).rejects.toMatchObject({ message: 'Диск заполнен.' })
+  await expect(editor.retainDraft({ bundle: bundle(), localRevision: 1 }, false)).rejects.toMatchObject({
+    message: 'Диск заполнен.',
+  })
   await editor.discardDraft('c', false)
   await writes.settle()
   expect(sent.map(({ type }) => type).filter((type) => type.endsWith('draft'))).toEqual(['save_draft', 'discard_draft'])
 
   // One that was not discarded gets its second try, images included.
   fail.save_draft = { message: 'Диск заполнен.' }
-  await editor.retainDraft(bundle({ assets: [picture(new File(['png'], 'p.png'))] }), 1, true).catch(() => undefined)
+  await editor
+    .retainDraft({ bundle: bundle({ assets: [picture(new File(['png'], 'p.png'))] }), localRevision: 1 }, true)
+    .catch(() => undefined)
   await writes.settle()
   expect(sent.at(-1)).toMatchObject({ id: 'a', creating: true, document: { files: { p: { data: btoa('png') } } } })
 })

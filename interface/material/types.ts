@@ -3,6 +3,7 @@ import type { Identity } from '@/native/bridge'
 import type { PendingWrites } from '@/native/pendingWrites'
 import type { OpenQuestion } from '@/editor/model/assessments'
 import type { SortOrder } from '@/shared/sort'
+import type { ConflictPart } from '@/sync/issues'
 
 /* ---- What the native half answers, once its 0/1 flags and absent members are settled ---- */
 
@@ -409,9 +410,14 @@ export interface CardSnapshot extends CardView {
 
 export interface CardDraft {
   bundle: CardBundle
+  /** The version that the work began with, and its revision. Older drafts have only the revision. */
+  base?: CardBundle
   localRevision: number
   question?: OpenQuestion
 }
+
+/** A card that was changed elsewhere while it was written in. */
+export type CardVersions = Record<'opened' | 'written' | 'newer', CardBundle>
 
 export interface CommitOptions {
   /** A UUID kept for every retry of the same save. */
@@ -466,7 +472,7 @@ export interface EditorGateway {
   /** The card as the server has it, while it is in conflict with the one here. */
   getServerVersion(cardId: string): Promise<CardSnapshot>
   resolveSyncConflict(conflict: CardConflict, choice: 'local' | 'server'): Promise<void>
-  retainDraft(bundle: CardBundle, localRevision: number, creating: boolean, question?: OpenQuestion): Promise<void>
+  retainDraft(draft: CardDraft, creating: boolean): Promise<void>
   /** `id` is the deck's id for a new card, else the card's. */
   takeDraft(id: string, creating: boolean): Promise<CardDraft | undefined>
   discardDraft(id: string, creating: boolean): Promise<void>
@@ -479,6 +485,8 @@ export interface EditorGateway {
   /** The deck, or a new one for a card that was being written in when its deck was deleted. */
   remainingDeck(id: string, cardTitle: string): Promise<string>
   commitCard(bundle: CardBundle, options: CommitOptions): Promise<CardSnapshot>
+  /** Merges as synchronisation does, and stores nothing. Of the `parts` that both changed the bundle has the written side. */
+  mergeCard(versions: CardVersions): Promise<{ bundle: Omit<CardBundle, 'assets'>; parts: ConflictPart[] }>
   searchLinkTargets(query: {
     q?: string
     excludeCardId?: string

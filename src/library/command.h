@@ -15,6 +15,7 @@
 #include "library/search.h"
 #include "library/sync/command.h"
 #include "library/thumbnails.h"
+#include "library/unsaved_work.h"
 
 namespace library {
 
@@ -48,6 +49,7 @@ struct Command {
     struct Card {
         std::string id;
     };
+    using MergeCard = UnsavedWork;
     using Search = SearchRequest;
     struct RebuildSearch {};
     // A draft belongs to the card being edited, or to the deck in which a card is being created.
@@ -70,7 +72,8 @@ struct Command {
     };
 
     std::variant<Sync, Downloads, Learning, Program, Review, Thumbnails, Snapshot, Overview, Version,
-                 ExcludeInstallerDeck, Card, Search, RebuildSearch, SaveDraft, ReadDraft, DiscardDraft, Mutate>
+                 ExcludeInstallerDeck, Card, MergeCard, Search, RebuildSearch, SaveDraft, ReadDraft, DiscardDraft,
+                 Mutate>
         request;
 
     static decode::Result<Command> decode(const Json& value);

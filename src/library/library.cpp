@@ -91,6 +91,7 @@ Result<Json> Library::run(sql::Connection& connection, const Context& context, C
                 return Json();
             },
             [&](const Command::Card& card) { return open_card(workspace, card.id); },
+            [&](UnsavedWork& work) { return merge_unsaved_work(connection, scope, std::move(work)); },
             [&](const SearchRequest& request) { return found_cards(connection, scope, request); },
             [&](Command::RebuildSearch) -> Result<Json> {
                 if (scope != 0) TRY(search::rebuild(connection, scope));

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CardBundle } from '@/document/types'
 import type { EditorGateway } from '@/material/types'
@@ -142,4 +143,57 @@ test('Escape keeps what was written over a whole small window', async () => {
   await app.keys(' на ладони' + Key.Escape)
   await app.until(() => !document.querySelector('.focused-editor'))
   await expect.poll(content).toContain('на ладони')
+})
+
+test('a draft joins what was saved elsewhere after it, with the pictures of both', async () => {
+  const id = await newestCard()
+  const picture = readFileSync('config/icons/sorvela-192.png', 'base64')
+  await app.eval((base64) => {
+    const transfer = new DataTransfer()
+    const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0))
+    transfer.items.add(new File([bytes], 'моя.png', { type: 'image/png' }))
+    const input = document.querySelector<HTMLInputElement>('.card-workspace input[type=file]')!
+    input.files = transfer.files
+    input.dispatchEvent(new Event('change'))
+  }, picture)
+  const draft = "FROM profile_work WHERE document LIKE '%моя.png%'"
+  await expect.poll(() => app.sql(`SELECT count(*) ${draft}`), { timeout: 8000 }).toEqual(['1'])
+  await app.restart()
+  await app.until(() => 'openEditor' in window)
+  // A save on this device would take the draft away; synchronisation doesn't.
+  app.sql(`CREATE TABLE kept AS SELECT * ${draft}`)
+  await app.eval(
+    async (id, base64) => {
+      const { editor } = (window as unknown as EditorPage).library
+      const { bundle, localRevision: expectedLocalRevision } = await editor.getCard(id)
+      const file = new File([Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0))], 'чужая.png')
+      bundle.assets.push({ id: 'theirs', name: file.name, mimeType: 'image/png', url: '', source: 'local', file })
+      bundle.document.nodes.push({
+        id: 'image',
+        type: 'image',
+        assetId: 'theirs',
+        x: 1,
+        y: 1,
+        w: 6,
+        h: 4,
+        z: 9,
+      } as never)
+      bundle.title = 'С картинками'
+      await editor.commitCard(bundle, { operationId: crypto.randomUUID(), create: false, expectedLocalRevision })
+    },
+    id,
+    picture,
+  )
+  app.sql('INSERT INTO profile_work SELECT * FROM kept; DROP TABLE kept')
+
+  await open(id)
+  await app.keys(Key.Control + 's')
+  await app.find('text=Сохранить мою версию')
+  expect(await app.text('.workspace-error')).toContain('то же самое: Структура карточки.')
+  await app.click('text=Сохранить мою версию')
+  await saved(app)
+  await app.until(() => document.querySelectorAll('.node-image img').length === 2)
+  const url = expect.stringMatching(/^data:image/)
+  const assets = ['чужая.png', 'моя.png'].map((name) => ({ name, url }))
+  expect(await stored(id)).toMatchObject({ title: 'С картинками', assets })
 })

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
 import { App, Key } from './driver'
-import { save } from './editing'
+import { save, saved } from './editing'
 import { addCard, cardId, deckId, identity, library, makeDeck, mutate } from './material'
 
 const account = 'anna@example.org'
@@ -71,7 +71,7 @@ async function exchange(...apps: App[]) {
   return first!
 }
 
-type Bundle = { title: string; document: { nodes: { content: { html: string } }[] } }
+type Bundle = { title: string; recallItems: object[]; document: { nodes: { content: { html: string } }[] } }
 async function changeCard(app: App, number: number, change: (bundle: Bundle) => void) {
   const card = await library<{ bundle: Bundle; localRevision: number }>(app, { type: 'card', id: cardId(number) })
   change(card.bundle)
@@ -268,7 +268,8 @@ test('what was written in a deck that another device deleted stays in the librar
   expect(held(home).join()).toContain('Париж из дома')
 })
 
-test('an open card follows other devices, but for what is unsaved in it', async () => {
+/** A card in a window of its own at home, and another device. */
+async function openCardWindow() {
   const home = await startDevice()
   await makeDeck(home, 1)
   await signIn(home)
@@ -279,23 +280,33 @@ test('an open card follows other devices, but for what is unsaved in it', async 
   while ((await home.windows()).length < 2);
   const editor = (await home.windows()).find((handle) => handle !== main)!
 
-  async function fromTrain(title: string, html: string) {
-    await synchronise(train)
-    await changeCard(train, 0, (card) => {
-      card.title = title
-      card.document.nodes[0]!.content.html = html
-    })
-    await synchronise(train)
+  async function pass() {
     await home.use(main!)
     await synchronise(home)
     await home.use(editor)
   }
+  async function changeOnTrain(change: (card: Bundle) => void) {
+    await synchronise(train)
+    await changeCard(train, 0, change)
+    await synchronise(train)
+    await pass()
+  }
+  await home.use(editor)
+  return { home, train, pass, changeOnTrain }
+}
+
+test('an open card follows other devices, but for what is unsaved in it', async () => {
+  const { home, pass, changeOnTrain } = await openCardWindow()
+  const fromTrain = (title: string, html: string) =>
+    changeOnTrain((card) => {
+      card.title = title
+      card.document.nodes[0]!.content.html = html
+    })
   const isTitled = (title: string) =>
     home.until((title) => document.querySelector<HTMLInputElement>('.workspace-title')?.value === title, title)
   const text = () => home.text('.workspace-node')
 
   // The caret stays where it was, and the card is saved as if it had been opened like this.
-  await home.use(editor)
   await home.openBlock('.workspace-node')
   await home.keys(Key.Control + Key.Home)
   await fromTrain('Париж вечером', '<p>Город света</p>')
@@ -310,9 +321,7 @@ test('an open card follows other devices, but for what is unsaved in it', async 
 
   // What synchronisation brings back of the author's own save is no other version.
   await home.keys('мой ')
-  await home.use(main!)
-  await synchronise(home)
-  await home.use(editor)
+  await pass()
   await save(home)
 
   await home.keys('милый ')
@@ -326,6 +335,52 @@ test('an open card follows other devices, but for what is unsaved in it', async 
   await isTitled('Париж утром')
   expect(await text()).toContain('Город кофе')
 }, 60_000)
+
+test('a save keeps what a pass brought in meanwhile, and asks only about what both have changed', async () => {
+  const { home, train, pass, changeOnTrain } = await openCardWindow()
+  const question = (number: number, prompt: string) => ({
+    ...{ id: `01JGZ6W2K3M4N5P6Q00000000${number}`, clientKey: `train-${number}` },
+    ...{ prompt, answer: 'Да', context: { kind: 'card' } },
+  })
+  const onTrain = async () => {
+    await pass()
+    await synchronise(train)
+    return held(train).join()
+  }
+
+  await home.openBlock('.workspace-node')
+  await home.keys(Key.Control + Key.Home)
+  await home.keys('Мой ')
+  await changeOnTrain((card) => card.recallItems.push(question(1, 'Сена?')))
+  await save(home)
+  // The caret is where it was, and neither undo nor the next save takes the question away.
+  await home.keys('милый ')
+  await save(home)
+  expect(await onTrain()).toMatch(/Мой милый Париж.*Сена\?/)
+  for (let step = 0; step < 5; step++) await home.keys(Key.Control + 'z')
+  await home.keys('старый ')
+  await save(home)
+  expect(await onTrain()).toMatch(/старый.*Сена\?/)
+
+  await home.keys('добрый ')
+  await changeOnTrain((card) => {
+    const { nodes } = card.document
+    card.title = 'Париж утром'
+    card.recallItems.push(question(2, 'Лувр?'))
+    nodes.push({
+      ...nodes[0]!,
+      ...{ id: 'more', y: 24, h: 8 },
+      content: { ...nodes[0]!.content, html: '<p>Монмартр</p>' },
+    })
+    nodes[0]!.content.html = '<p>Город кофе</p>'
+  })
+  await home.keys(Key.Control + 's')
+  await home.find('text=Сохранить мою версию')
+  expect(await home.text('.workspace-error')).toContain('Структура карточки, Блок №1 (текст).')
+  await home.click('text=Сохранить мою версию')
+  await saved(home)
+  expect(await onTrain()).toMatch(/Париж утром.*добрый.*Монмартр.*Сена\?.*Лувр\?/)
+}, 90_000)
 
 test('says what happens while the server is away, and goes on by itself', async () => {
   const app = await startDevice()

@@ -129,6 +129,6 @@ export function removeQuestion(draft: CardBundle, kind: QuestionKind, index: num
   numberQuizzes(draft)
 }
 
-function numberQuizzes(draft: CardBundle) {
+export function numberQuizzes(draft: CardBundle) {
   draft.quizzes.forEach((quiz, index) => (quiz.position = index + 1))
 }

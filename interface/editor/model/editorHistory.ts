@@ -1,15 +1,17 @@
 import { adoptQuestionIds } from '@/document/bundle'
-import { prepareDocumentForSave } from '@/document/normalize'
-import { refreshCardLinks } from '@/document/references'
 import type { CardBundle, CardDocument, CardNode, QuestionContext } from '@/document/types'
 import { documentByteSize, documentProblems, fitsByteLimit, maxDocumentBytes, maxNodes } from '@/document/validation'
 import { errorCode, errorText } from '@/shared/errors'
+import type { ConflictPart } from '@/sync/issues'
 import { clone, editBundle, reuseParts } from './bundleEdit'
+import { savable } from './cardForms'
 
 export const maxUndoSteps = 50
 
 export interface EditorHistoryOptions {
   save: (bundle: CardBundle) => Promise<CardBundle>
+  /** A save was refused as outdated. Answers what keeps it from being repeated; nothing when there is no newer version. */
+  catchUp?: (overruled: readonly ConflictPart[]) => Promise<ConflictPart[] | undefined>
   initialDirty?: boolean
   /** A change was refused because the card would outgrow its limits. */
   onLimit?: () => void
@@ -34,8 +36,8 @@ export class EditorHistory {
   saveError = ''
   /** What the author can do about it. */
   saveAdvice = ''
-  /** The save failed because the card was saved or deleted elsewhere since it was opened. */
-  outdated = false
+  /** The save failed because these were changed elsewhere, too, since the card was opened. */
+  collisions: readonly ConflictPart[] = []
   /** Counts content changes, for whoever keeps a copy of unsaved work elsewhere. */
   changes = 0
 
@@ -160,38 +162,52 @@ export class EditorHistory {
     return this.transaction !== null && before !== now
   }
 
-  /** The saved bundle; null when the card has problems, false when the save failed. */
-  async saveNow(): Promise<CardBundle | null | false> {
-    this.options.settleInput?.()
-    const sent = this.bundle
-    const document = prepareDocumentForSave(sent.document)
-    const copy = { ...sent, document, links: refreshCardLinks(document) }
-    if (documentProblems(document).length > 0) {
-      this.saveError = 'Документ не прошел валидацию'
-      this.saveAdvice = adviceFor(document)
-      return null
-    }
+  /**
+   * The saved bundle; null when the card has problems, false when the save failed. `overruled`: the collisions in which
+   * the author has chosen this version.
+   */
+  async saveNow(overruled: readonly ConflictPart[] = []): Promise<CardBundle | null | false> {
     this.saveError = this.saveAdvice = ''
-    this.outdated = false
+    this.collisions = []
     this.isSaving = true
     try {
-      const saved = await this.options.save(copy)
-      this.options.settleInput?.()
-      this.adoptSaved(sent, saved)
-      this.lastSavedAt = (this.options.now?.() ?? new Date()).toLocaleTimeString('ru', {
-        hour: '2-digit',
-        minute: '2-digit',
-        second: '2-digit',
-      })
-      return saved
+      return await this.save(overruled)
     } catch (failure) {
       this.saveError = errorText(failure, 'Ошибка сохранения')
-      // With its deck gone, a card is missing instead.
-      this.outdated = ['local_conflict', 'local_missing'].includes(errorCode(failure) ?? '')
       return false
     } finally {
       this.isSaving = false
     }
+  }
+
+  private async save(overruled: readonly ConflictPart[]): Promise<CardBundle | null> {
+    this.options.settleInput?.()
+    const sent = this.bundle
+    const copy = savable(sent)
+    if (documentProblems(copy.document).length > 0) {
+      this.saveError = 'Документ не прошел валидацию'
+      this.saveAdvice = adviceFor(copy.document)
+      return null
+    }
+    let saved: CardBundle
+    try {
+      saved = await this.options.save(copy)
+    } catch (failure) {
+      // With its deck gone, a card is missing instead.
+      const outdated = ['local_conflict', 'local_missing'].includes(errorCode(failure) ?? '')
+      const collisions = outdated ? await this.options.catchUp?.(overruled) : undefined
+      if (collisions?.length === 0) return this.save([])
+      this.collisions = collisions ?? []
+      throw failure
+    }
+    this.options.settleInput?.()
+    this.adoptSaved(sent, saved)
+    this.lastSavedAt = (this.options.now?.() ?? new Date()).toLocaleTimeString('ru', {
+      hour: '2-digit',
+      minute: '2-digit',
+      second: '2-digit',
+    })
+    return saved
   }
 
   /**
@@ -211,13 +227,13 @@ export class EditorHistory {
     if (untouched) this.isDirty = false
   }
 
-  /** Goes on with what was saved elsewhere, when nothing here is unsaved. */
+  /** Goes on with a card that holds what was saved elsewhere. Undo copies lack that, and would take it away unseen. */
   startAnew(newer: CardBundle) {
     this.bundle = reuseParts(this.bundle, withShownImages(newer, this.bundle))
     this.undoStack = this.redoStack = []
     if (this.transaction) this.transaction = this.bundle
     this.lastSavedAt = this.saveError = this.saveAdvice = ''
-    this.outdated = false
+    this.collisions = []
   }
 
   private replace(bundle: CardBundle) {
@@ -247,7 +263,7 @@ export function exceedsLimits(before: CardBundle, after: CardBundle): boolean {
 const roughSize = (document: CardDocument) => new TextEncoder().encode(JSON.stringify(document)).length
 
 /** A question bound to a block or group that is gone would make every save of the card fail. */
-function releaseLostContexts(draft: CardBundle) {
+export function releaseLostContexts(draft: CardBundle) {
   const nodes = new Set(draft.document.nodes.map((node) => node.id))
   const groups = new Set(draft.document.nodes.map((node) => node.groupId))
   const lost = (context: QuestionContext) =>

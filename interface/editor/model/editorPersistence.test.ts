@@ -1,8 +1,9 @@
 import { expect, it, vi } from 'vitest'
 import type { CardBundle } from '@/document/types'
-import type { CardSnapshot, CommitOptions } from '@/material/types'
+import type { CardSnapshot, CommitOptions, EditorGateway } from '@/material/types'
 import { trailSnapshot } from '@/incident/trail'
 import { imageBlock, localImage, sampleCard } from '../sampleCards'
+import { EditorHistory } from './editorHistory'
 import { createEditorPersistence } from './editorPersistence'
 
 function persistence(bundle: CardBundle) {
@@ -12,10 +13,11 @@ function persistence(bundle: CardBundle) {
     return { localRevision: ++revision, bundle: stored } as CardSnapshot
   })
   const getCard = vi.fn<(id: string) => Promise<CardSnapshot>>()
+  const mergeCard = vi.fn<EditorGateway['mergeCard']>()
   let ids = 0
-  const gateway = { commitCard, getCard, newCardId: () => `new${++ids}`, remainingDeck: async () => 'other' }
-  const options = { gateway, createOnSave: true, localRevision: 0, recoveredDraft: false }
-  return { editor: createEditorPersistence(bundle, options), commitCard, getCard }
+  const gateway = { commitCard, getCard, mergeCard, newCardId: () => `new${++ids}`, remainingDeck: async () => 'other' }
+  const options = { gateway, createOnSave: true, base: bundle, localRevision: 0, recoveredDraft: false }
+  return { editor: createEditorPersistence(bundle, options), commitCard, getCard, mergeCard }
 }
 
 it('creates once, then updates, and repeats a failed save as the same operation', async () => {
@@ -43,44 +45,97 @@ it('sends an image again that undo brings back after a save without it', async (
   expect(sources).toEqual([[['local', true]], [], [['local', true]]])
 })
 
-it('puts the work on top of a version saved elsewhere, and makes a deleted card anew', async () => {
-  const recall = { id: 'question', prompt: 'Где?', answer: 'Здесь', context: { kind: 'card' as const } }
-  const card = sampleCard([imageBlock('i', 'asset')], { assets: [localImage('asset')], recallItems: [recall] })
-  const { editor, commitCard, getCard } = persistence(card)
-  const saved = await editor.saveCardBundle(card)
-  getCard.mockResolvedValueOnce({ localRevision: 7, bundle: { ...saved, assets: [] } } as unknown as CardSnapshot)
-  await editor.catchUp('')
-  await editor.saveCardBundle(saved)
-  const [over, options] = commitCard.mock.lastCall!
-  expect(options).toMatchObject({ create: false, expectedLocalRevision: 7 })
-  expect([over.id, over.recallItems[0]!.id, over.assets[0]!.source]).toEqual([card.id, 'question', 'local'])
+const recall = { prompt: 'Где?', answer: 'Здесь', context: { kind: 'card' as const } }
+const version = (localRevision: number, bundle: CardBundle) => ({ localRevision, bundle }) as CardSnapshot
 
-  getCard.mockRejectedValueOnce(new Error('gone', { cause: { code: 'local_missing' } }))
-  await editor.catchUp('')
-  const anew = await editor.saveCardBundle(saved)
-  expect(commitCard.mock.lastCall![1]).toMatchObject({ create: true, expectedLocalRevision: 0 })
-  const renewed = [anew.id, anew.recallItems[0]!.id]
-  expect(renewed).toEqual(['new1', 'new2'])
-  const undone = await editor.saveCardBundle(saved)
-  expect([undone.id, undone.recallItems[0]!.id]).toEqual(renewed)
-  expect([anew.deckId, undone.deckId]).toEqual(['other', 'other'])
+/** An editor with a saved card and its history, whose next save meets another version. */
+async function writing(card: CardBundle) {
+  const library = persistence(card)
+  const { editor, commitCard, getCard } = library
+  const history: EditorHistory = new EditorHistory(card, {
+    save: editor.saveCardBundle,
+    catchUp: (overruled) =>
+      editor.catchUp({ card: () => history.bundle, show: (merged) => history.startAnew(merged) }, overruled),
+  })
+  await history.saveNow()
+  const meets = (newer: CardSnapshot | null) => {
+    commitCard.mockRejectedValueOnce({ code: 'local_conflict' })
+    if (newer) getCard.mockResolvedValueOnce(newer)
+    else getCard.mockRejectedValueOnce({ code: 'local_missing' })
+  }
+  const retitle = (title: string) => history.commit((draft) => void (draft.title = title))
+  return { ...library, history, meets, retitle, sent: () => commitCard.mock.lastCall! }
+}
+
+it('makes a deleted card anew once its author says so, under the same new ids in every undo copy', async () => {
+  const card = sampleCard([imageBlock('i', 'asset')], {
+    assets: [localImage('asset')],
+    recallItems: [{ ...recall, id: 'question' }],
+  })
+  const { history, meets, retitle, sent } = await writing(card)
+  retitle('Моя')
+  meets(null)
+  expect(await history.saveNow()).toBe(false)
+  meets(null)
+  await history.saveNow(history.collisions)
+  const anew = { id: 'new1', deckId: 'other', recallItems: [{ id: 'new2' }] }
+  expect(sent()).toMatchObject([
+    { ...anew, assets: [{ source: 'local' }] },
+    { create: true, expectedLocalRevision: 0 },
+  ])
+  history.undo()
+  await history.saveNow()
+  expect(sent()).toMatchObject([anew, { create: false }])
 })
 
-it('saves on top of its own last save that came back from the server, but not of other work', async () => {
-  const recall = { clientKey: 'key', prompt: 'Где?', answer: 'Здесь', context: { kind: 'card' as const } }
-  const card = sampleCard([], { recallItems: [{ ...recall, id: 'ours' }] })
-  const { editor, commitCard, getCard } = persistence(card)
-  const saved = await editor.saveCardBundle(card)
-  const refusal = new Error('conflict', { cause: { code: 'local_conflict' } })
-  const returned = { ...saved, contentVersion: 9, recallItems: [{ ...recall, id: 'theirs' }] }
+it('saves on top of its own last save that came back from the server, and keeps its undo steps', async () => {
+  const question = { ...recall, clientKey: 'key' }
+  const { history, meets, retitle, sent } = await writing(
+    sampleCard([], { recallItems: [{ ...question, id: 'ours' }] }),
+  )
+  meets(version(5, { ...history.bundle, contentVersion: 9, recallItems: [{ ...question, id: 'theirs' }] }))
+  retitle('Дальше')
+  await history.saveNow()
+  expect(sent()).toMatchObject([{ title: 'Дальше', recallItems: [{ id: 'theirs' }] }, { expectedLocalRevision: 5 }])
+  expect(history.undo()).toBe(true)
+})
 
-  commitCard.mockRejectedValueOnce(refusal)
-  getCard.mockResolvedValueOnce({ localRevision: 5, bundle: returned } as CardSnapshot)
-  await editor.saveCardBundle({ ...saved, title: 'Дальше' })
-  const [sent, options] = commitCard.mock.lastCall!
-  expect([sent.title, sent.recallItems[0]!.id, options.expectedLocalRevision]).toEqual(['Дальше', 'theirs', 5])
+it('saves a merged card in the deck it was moved to, with what was typed meanwhile and without a way back', async () => {
+  const { history, meets, retitle, sent, mergeCard } = await writing(sampleCard())
+  meets(version(5, { ...history.bundle, deckId: 'moved', description: 'Чужое' }))
+  retitle('Моя')
+  mergeCard.mockImplementation(async ({ written, newer }) => {
+    retitle('Моя карточка')
+    return { bundle: { ...newer, title: written.title }, parts: [] }
+  })
+  await history.saveNow()
+  const merged = { title: 'Моя карточка', description: 'Чужое', deckId: 'moved' }
+  expect(sent()).toMatchObject([merged, { expectedLocalRevision: 5 }])
+  expect([history.isDirty, history.undo(), history.bundle]).toMatchObject([false, false, merged])
+})
 
-  commitCard.mockRejectedValueOnce(refusal)
-  getCard.mockResolvedValueOnce({ localRevision: 8, bundle: { ...returned, title: 'Чужое' } } as CardSnapshot)
-  await expect(editor.saveCardBundle(saved)).rejects.toThrow('conflict')
+it('overrules only what the author was told of', async () => {
+  const { history, meets, retitle, mergeCard } = await writing(sampleCard())
+  const theirs = { ...history.bundle, title: 'Чужая' }
+  retitle('Моя')
+  const collide = (...kinds: string[]) => {
+    meets(version(5, theirs))
+    mergeCard.mockResolvedValueOnce({ bundle: history.bundle, parts: kinds.map((kind) => ({ kind })) })
+    return history.saveNow(history.collisions)
+  }
+  expect(await collide('title')).toBe(false)
+  expect(await collide('title', 'tags')).toBe(false)
+  expect(await collide('title', 'tags')).toMatchObject({ title: 'Моя' })
+})
+
+it('leaves it to the author which questions go when those of both are too many', async () => {
+  const { history, meets, retitle, mergeCard } = await writing(sampleCard())
+  const recallItems = ['a', 'b', 'c', 'd'].map((id) => ({ ...recall, id }))
+  meets(version(5, { ...history.bundle, recallItems: recallItems.slice(2) }))
+  retitle('Моя')
+  mergeCard.mockResolvedValueOnce({ bundle: { ...history.bundle, recallItems }, parts: [{ kind: 'recallItems' }] })
+  expect(await history.saveNow([{ kind: 'recallItems' }])).toBe(false)
+  expect(history.saveError).toContain('больше 3 вопросов')
+  history.commit((draft) => void draft.recallItems.shift())
+  expect(await history.saveNow()).toMatchObject({ recallItems: recallItems.slice(1) })
 })

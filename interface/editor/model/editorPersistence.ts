@@ -5,15 +5,29 @@ import { runWithIncidentEvent } from '@/incident/trail'
 import { base64ToBytes } from '@/native/fileData'
 import { errorCode } from '@/shared/errors'
 import { stableKey } from '@/shared/stableKey'
+import type { ConflictPart } from '@/sync/issues'
 import type { CardAsset, CardBundle } from '@/document/types'
+import { MAX_QUIZZES, MAX_RECALL_ITEMS } from './assessments'
+import { mergeWork } from './mergeWork'
 
 export interface EditorPersistenceOptions {
-  gateway: Pick<EditorGateway, 'commitCard' | 'getCard' | 'newCardId' | 'remainingDeck'>
+  gateway: Pick<EditorGateway, 'commitCard' | 'getCard' | 'mergeCard' | 'newCardId' | 'remainingDeck'>
   /** This editor was opened to create the card. */
   createOnSave: boolean
+  /** The version that the work began with, and its revision. */
+  base: CardBundle
   localRevision: number
   recoveredDraft: boolean
 }
+
+interface OpenEditor {
+  /** With all that was typed so far. */
+  card(): CardBundle
+  show(merged: CardBundle): void
+}
+
+/** Collides with every change. */
+export const deletion: ConflictPart = { kind: 'deletion' }
 
 export type EditorPersistence = ReturnType<typeof createEditorPersistence>
 
@@ -27,10 +41,10 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
   const files = new Map<string, File>()
   let saved = false
   /** What the library held of the card when the editor last knew. */
-  let known = opened
-  /** Set once the card was deleted elsewhere while it was written in. */
-  let renewed: ((id: string) => string) | null = null
-  /** Where the card is saved, once its deck was deleted as well. */
+  let known = options.base
+  /** Of the card and all questions it has had, which undo can bring back. */
+  const usedIds = new Set([opened.id, ...questionIds(opened)])
+  /** Another one once the card was moved, or its deck deleted. */
   let deckId = opened.deckId
 
   /** Undo can bring back an image that a save in between has dropped from the library: it is then sent again. */
@@ -41,12 +55,17 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
     return file ? { ...asset, source: 'local', file } : asset
   }
 
-  /** The server names new questions its own way. Copies that undo brings back still have the first name. */
+  /**
+   * The server names new questions its own way, and a deleted card comes back under new names. Copies that undo brings back
+   * still have the first name.
+   */
   const renamed = new Map<string, string>()
   const nameOf = (id: string): string => (renamed.has(id) ? nameOf(renamed.get(id)!) : id)
 
   function follow(newer: Pick<CardSnapshot, 'bundle' | 'localRevision'>) {
     known = newer.bundle
+    deckId = known.deckId
+    for (const id of questionIds(known)) usedIds.add(id)
     localRevision = newer.localRevision
     storedImages = new Set(newer.bundle.assets.map((asset) => asset.id))
   }
@@ -66,21 +85,13 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
     return true
   }
 
-  async function commit(bundle: CardBundle, operationId: string): Promise<CardSnapshot> {
-    const send = () =>
-      gateway.commitCard(withIds(bundle, nameOf), {
-        create: localRevision === 0 && createOnSave,
-        expectedLocalRevision: localRevision,
-        operationId,
-      })
-    try {
-      return await send()
-    } catch (failure) {
-      if (errorCode(failure) !== 'local_conflict') throw failure
-      const newer = await gateway.getCard(bundle.id).catch(() => null)
-      if (!newer || !recognise(newer)) throw failure
-      return send()
-    }
+  /** The ids of a deleted card and its questions are used up: it comes back as a new one, and so does its deck. */
+  async function renew(title: string) {
+    deckId = await gateway.remainingDeck(deckId, title)
+    for (const id of new Set([...usedIds].map(nameOf))) renamed.set(id, gateway.newCardId())
+    localRevision = 0
+    createOnSave = true
+    storedImages = new Set()
   }
 
   return {
@@ -91,10 +102,13 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
     get localRevision() {
       return localRevision
     },
+    get base() {
+      return known
+    },
     async saveCardBundle(bundle: CardBundle): Promise<CardBundle> {
-      const own = renewed ? withIds(bundle, (id) => renewed!(nameOf(id))) : bundle
+      checkQuestionCount(bundle, known)
       const copy: CardBundle = {
-        ...own,
+        ...withIds(bundle, nameOf),
         deckId,
         documentHash: localDocumentHash(bundle),
         contentVersion: bundle.contentVersion + 1,
@@ -105,7 +119,11 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
       if (attempt?.content !== content) attempt = { content, operationId: crypto.randomUUID() }
       const { operationId } = attempt
       const snapshot = await runWithIncidentEvent({ operation: 'card_save', phase: 'apply' }, () =>
-        commit(copy, operationId),
+        gateway.commitCard(copy, {
+          create: localRevision === 0 && createOnSave,
+          expectedLocalRevision: localRevision,
+          operationId,
+        }),
       )
       attempt = null
       saved = true
@@ -116,31 +134,46 @@ export function createEditorPersistence(opened: CardBundle, options: EditorPersi
     /** The editor goes on with a newer version, as if it had opened that. */
     follow,
     /**
-     * The card was saved elsewhere since it was opened, and its save is refused. Puts the next one on top of the newer
-     * version; a card that was deleted comes back as a new one, and so does its deck.
+     * A save was refused as outdated: brings what was saved elsewhere into the editor, so that it can be repeated. Answers
+     * what both have changed instead, unless the author has `overruled` all of that; nothing when no version is newer.
      */
-    async catchUp(title: string) {
-      const newer = await gateway.getCard(renewed?.(opened.id) ?? opened.id).catch((failure) => {
+    async catchUp(editor: OpenEditor, overruled: readonly ConflictPart[]): Promise<ConflictPart[] | undefined> {
+      const isOverruled = (part: ConflictPart) => overruled.some((each) => stableKey(each) === stableKey(part))
+      const newer = await gateway.getCard(nameOf(opened.id)).catch((failure) => {
         if (errorCode(failure) === 'local_missing') return null
         throw failure
       })
-      localRevision = newer?.localRevision ?? 0
-      storedImages = new Set(newer?.bundle.assets.map((asset) => asset.id))
-      if (newer) return
-      deckId = await gateway.remainingDeck(deckId, title)
-      createOnSave = true
-      renewed = renewIds(() => gateway.newCardId())
+      if (!newer) {
+        if (!isOverruled(deletion)) return [deletion]
+        await renew(editor.card().title)
+        return []
+      }
+      if (newer.localRevision === localRevision) return undefined
+      if (recognise(newer)) return []
+      for (;;) {
+        const written = editor.card()
+        const versions = { opened: known, written: withIds(written, nameOf), newer: newer.bundle }
+        const { bundle, parts } = await mergeWork(gateway, versions)
+        if (!parts.every(isOverruled)) return parts
+        // What was typed meanwhile isn't in it.
+        if (editor.card() !== written) continue
+        editor.show(bundle)
+        follow(newer)
+        return []
+      }
     },
   }
 }
 
-/** The ids of a deleted card and its questions are used up. Each gets one new id, also in copies that undo brings back. */
-function renewIds(newId: () => string) {
-  const known = new Map<string, string>()
-  return (id: string) => {
-    const own = known.get(id) ?? newId()
-    known.set(id, own).set(own, own)
-    return own
+/** The questions that two authors have added may together be more than a deck archive can carry. */
+function checkQuestionCount(bundle: CardBundle, stored: CardBundle) {
+  const limits = [
+    ['recallItems', MAX_RECALL_ITEMS, 'вопросов для повторения'],
+    ['quizzes', MAX_QUIZZES, 'тестов'],
+  ] as const
+  for (const [list, limit, name] of limits) {
+    if (bundle[list].length <= Math.max(limit, stored[list].length)) continue
+    throw new Error(`В карточке больше ${limit} ${name}. Удалите лишние и сохраните её снова.`)
   }
 }
 
@@ -162,7 +195,7 @@ const wordingOf = ({ title, description, assignment, document, recallItems, quiz
   ])
 
 const questionIds = ({ recallItems, quizzes }: CardBundle) =>
-  [...recallItems, ...quizzes.flatMap((quiz) => [quiz, ...quiz.items])].map(({ id }) => id)
+  [...recallItems, ...quizzes.flatMap((quiz) => [quiz, ...quiz.items])].map(({ id }) => id ?? '')
 
 /** Images are told apart by their file, so that megabytes of picture data aren't written out to compare them. */
 const contentOf = (bundle: CardBundle) =>

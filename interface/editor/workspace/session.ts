@@ -1,11 +1,9 @@
 import { computed, shallowReactive, shallowRef } from 'vue'
-import { normalizeDescription } from '@/document/bundle'
-import { cleanCardReferences } from '@/document/references'
 import type { TableCellAddress } from '@/document/rendererTypes'
-import { normalizeDocument } from '@/document/normalize'
 import type { CardBundle, CardNode, CardNodeOf, CardNodeType } from '@/document/types'
 import type { ToastType } from '@/shared/ui'
-import { EditorHistory, type CommitOptions } from '../model/editorHistory'
+import { editable } from '../model/cardForms'
+import { EditorHistory, type CommitOptions, type EditorHistoryOptions } from '../model/editorHistory'
 import {
   isBlocked,
   NOTHING,
@@ -15,20 +13,12 @@ import {
   type Selection,
 } from '../model/selection'
 
-export interface SessionOptions {
-  save: (bundle: CardBundle) => Promise<CardBundle>
+export interface SessionOptions extends Pick<EditorHistoryOptions, 'save' | 'catchUp'> {
   initialDirty: boolean
   notify: (message: string, type: ToastType) => void
 }
 
 export const limitMessage = 'Карточка достигла лимита данных или блоков.'
-
-const editable = (bundle: CardBundle): CardBundle => ({
-  ...bundle,
-  // Cards from elsewhere may come without one.
-  description: normalizeDescription(bundle.description ?? ''),
-  document: cleanCardReferences(normalizeDocument(bundle.document)),
-})
 
 export type EditorSession = ReturnType<typeof createSession>
 
@@ -38,6 +28,7 @@ export function createSession(opened: CardBundle, options: SessionOptions) {
   const history = shallowReactive(
     new EditorHistory(editable(opened), {
       save: options.save,
+      catchUp: options.catchUp,
       initialDirty: options.initialDirty,
       onLimit: () => options.notify(limitMessage, 'warning'),
       settleInput: () => settlers.forEach((settle) => settle()),

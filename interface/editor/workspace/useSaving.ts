@@ -1,6 +1,7 @@
 import { computed, nextTick, watch, type Ref } from 'vue'
 import { translate as t } from '@/document/dictionary'
 import { useUiStore } from '@/shared/ui'
+import type { ConflictPart } from '@/sync/issues'
 import type { DrawingController } from '../drawing/drawingController'
 import type { EditorSession } from './session'
 import type { ImageEditing } from './useImages'
@@ -43,7 +44,7 @@ export function useSaving(session: EditorSession, parts: SavingParts) {
   }
 
   /** Answers whether the card is saved. */
-  async function save(): Promise<boolean> {
+  async function save(overruled?: readonly ConflictPart[]): Promise<boolean> {
     if (busy.value) return false
     drawing.setBlocked(true)
     try {
@@ -53,7 +54,7 @@ export function useSaving(session: EditorSession, parts: SavingParts) {
       if (!history.isDirty) return true
       // "Saved" must not stand beside a save that fails.
       if (ui.toastOpen && ui.toastType === 'success' && !ui.toastAction) ui.hideToast()
-      return !!(await history.saveNow())
+      return !!(await history.saveNow(overruled))
     } finally {
       drawing.setBlocked(false)
     }

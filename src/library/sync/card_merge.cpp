@@ -30,7 +30,7 @@ struct Versions {
 // The version to keep; null: a conflict.
 const Json* choose(const Versions& value, Prefer prefer = Prefer::Neither) {
     if (value.local == value.server || value.local == value.base) return &value.server;
-    if (value.server == value.base || prefer == Prefer::Local) return &value.local;
+    if (value.server == value.base || prefer != Prefer::Neither) return &value.local;
     return nullptr;
 }
 
@@ -69,9 +69,57 @@ void put(Json& object, std::string_view key, const Json& chosen, const Versions&
     }
 }
 
+// A question has no id before its first save, and a tag never has one.
+const Json& identity(const Json& item) { return item["id"].is_string() ? item["id"] : item; }
+
+// An item in the three versions of its list, wherever it stands there.
+Versions versions_of(const Json& item, const Versions& lists) {
+    const auto in = [&](const Json& list) -> const Json& {
+        static const Json absent;
+        const auto found = std::ranges::find(*list.items(), identity(item), identity);
+        return found == list.items()->end() ? absent : *found;
+    };
+    return {in(lists.base), in(lists.local), in(lists.server)};
+}
+
+Json overrule_item(const Versions& item) {
+    if (choose(item) || !item.all(&Json::is_object)) return *choose(item, Prefer::Author);
+    Json merged = item.server;
+    for (const std::string_view key : keys(item)) {
+        const Json& chosen = *choose(item[key], Prefer::Author);
+        if (!chosen.is_null() || (item.local.contains(key) && item.server.contains(key))) {
+            merged.set(key, chosen);
+        } else {
+            merged.erase(key);
+        }
+    }
+    return merged;
+}
+
+// The author overrules only what both changed: the rest of a disputed list, and of a disputed item, stays.
+Json overrule_list(const Versions& lists) {
+    Json merged = Json::array();
+    for (const Json& item : *lists.local.items()) {
+        Json kept = overrule_item(versions_of(item, lists));
+        if (!kept.is_null()) merged.push_back(std::move(kept));
+    }
+    for (const Json& item : *lists.server.items()) {
+        const Versions versions = versions_of(item, lists);
+        if (versions.base.is_null() && versions.local.is_null()) merged.push_back(item);
+    }
+    return merged;
+}
+
+std::optional<Json> merge_value(const Versions& value, Prefer prefer) {
+    if (prefer == Prefer::Author && value.all(&Json::is_array) && !choose(value)) return overrule_list(value);
+    const Json* chosen = choose(value, prefer);
+    return chosen ? std::optional(*chosen) : std::nullopt;
+}
+
 std::optional<Json> merge_nodes(const Versions& nodes, Prefer prefer) {
     if (!nodes.all(&Json::is_array)) return std::nullopt;
     if (const Json* whole = choose(nodes)) return *whole;
+    if (prefer == Prefer::Author) return overrule_list(nodes);
     const auto matched = matching_nodes(nodes);
     if (!matched) return std::nullopt;
     Json merged = Json::array();
@@ -97,6 +145,37 @@ std::optional<Json> merge_document(const Versions& document, Prefer prefer) {
     if (!nodes) return std::nullopt;
     merged.set("nodes", std::move(*nodes));
     return merged;
+}
+
+std::optional<Json> merge_bundle(const Versions& bundles, Prefer prefer) {
+    if (!bundles.all(&Json::is_object)) return std::nullopt;
+    Json bundle = bundles.server;
+    for (const std::string_view field : fields) {
+        const bool by_time = field == "title" || field == "description";
+        const auto chosen = merge_value(bundles[field], by_time || prefer == Prefer::Author ? prefer : Prefer::Neither);
+        if (!chosen) return std::nullopt;
+        put(bundle, field, *chosen, bundles);
+    }
+    auto tags = merge_value(bundles["meta"]["tags"], prefer);
+    Json meta = bundle["meta"];
+    if (!tags || (!meta.is_null() && !meta.is_object())) return std::nullopt;
+    meta.set("tags", std::move(*tags));
+    bundle.set("meta", std::move(meta));
+
+    auto document = merge_document(bundles["document"], prefer);
+    if (!document) return std::nullopt;
+    if (*document != bundles.server["document"]) bundle.set("documentHash", nullptr);
+    bundle.set("document", std::move(*document));
+    return bundle;
+}
+
+void add_disputed_blocks(Json& parts, const Versions& nodes) {
+    std::size_t position = 0;
+    for (const Json& node : *nodes.base.items()) {
+        ++position;
+        if (choose(versions_of(node, nodes))) continue;
+        parts.push_back({{"kind", "block"}, {"position", position}, {"type", node["type"]}});
+    }
 }
 
 // Each image's handle with the hash of its bytes; none: the list can't be read.
@@ -220,34 +299,16 @@ Result<bool> reconcile_card(sql::Transaction& transaction, std::int64_t scope, c
 
 std::optional<Json> merge(const Json& base, const Json& local, const Json& server, Prefer prefer) {
     const Versions records{base, local, server};
-    const Versions bundles = records["bundle"];
-    if (!bundles.all(&Json::is_object)) return std::nullopt;
-    Json bundle = bundles.server;
-    for (const std::string_view field : fields) {
-        const bool by_time = field == "title" || field == "description";
-        const Json* chosen = choose(bundles[field], by_time ? prefer : Prefer::Neither);
-        if (!chosen) return std::nullopt;
-        put(bundle, field, *chosen, bundles);
-    }
-    const Json* tags = choose(bundles["meta"]["tags"], prefer);
-    Json meta = bundle["meta"];
-    if (!tags || (!meta.is_null() && !meta.is_object())) return std::nullopt;
-    meta.set("tags", *tags);
-    bundle.set("meta", std::move(meta));
-
     const auto chosen_images = choose_images(records);
-    if (!chosen_images) return std::nullopt;
-    auto document = merge_document(bundles["document"], prefer);
-    if (!document) return std::nullopt;
-    if (*document != bundles.server["document"]) bundle.set("documentHash", nullptr);
-    bundle.set("document", std::move(*document));
+    auto bundle = merge_bundle(records["bundle"], prefer);
+    if (!chosen_images || !bundle) return std::nullopt;
 
     Json merged = server;
     if (*chosen_images == Images::Local) {
-        bundle.set("assets", bundles.local["assets"]);
+        bundle->set("assets", local["bundle"]["assets"]);
         merged.set("assetRefs", local["assetRefs"]);
     }
-    merged.set("bundle", std::move(bundle));
+    merged.set("bundle", std::move(*bundle));
     return merged;
 }
 
@@ -266,15 +327,23 @@ Json conflict_parts(const Json& base, const Json& local, const Json& server) {
         keys(document), [&](std::string_view key) { return key != "nodes" && !choose(document[key]); });
     const Versions nodes = document["nodes"];
     if (nodes.all(&Json::is_array) && !choose(nodes)) {
-        const auto matched = matching_nodes(nodes);
-        for (std::size_t i = 0; matched && i < matched->size(); ++i) {
-            if (choose((*matched)[i])) continue;
-            parts.push_back({{"kind", "block"}, {"position", i + 1}, {"type", (*matched)[i].base["type"]}});
-        }
+        const bool matched = matching_nodes(nodes).has_value();
+        if (matched) add_disputed_blocks(parts, nodes);
         structure = structure || !matched;
     }
     if (structure) parts.push_back({{"kind", "structure"}});
     return parts;
+}
+
+std::optional<Proposal> propose(const Json& base, const Json& local, const Json& server) {
+    const Versions bundles{base, local, server};
+    auto bundle = merge_bundle(bundles, Prefer::Author);
+    if (!bundle) return std::nullopt;
+    Json parts = conflict_parts(base, local, server);
+    // "The structure" doesn't tell the author which blocks of the other side would be written over.
+    const Versions nodes = bundles["document"]["nodes"];
+    if (nodes.all(&Json::is_array) && !matching_nodes(nodes)) add_disputed_blocks(parts, nodes);
+    return Proposal{std::move(*bundle), std::move(parts)};
 }
 
 Result<bool> reconcile(sql::Transaction& transaction, std::int64_t scope) {
