@@ -165,8 +165,22 @@ static void lead_to_package(void) {
     set("XDG_DATA_DIRS", folders);
 }
 
-int main(int argc, char** argv) {
+// Whoever has unpacked the package starts this without the runtime. Its variables are missing then, or are those of
+// another program's package, whose file an update must never replace.
+static const char* find_package(void) {
+    static char own[PATH_MAX];
+    char named[PATH_MAX];
     const char* folder = getenv("APPDIR");
+    if (!realpath("/proc/self/exe", own)) return folder;
+    *strrchr(own, '/') = 0;
+    if (folder && realpath(folder, named) && !strcmp(named, own)) return folder;
+    setenv("APPDIR", own, 1);
+    unsetenv("APPIMAGE");
+    return own;
+}
+
+int main(int argc, char** argv) {
+    const char* folder = find_package();
     if (!folder || strlen(folder) >= sizeof package) return 127;
     strcpy(package, folder);
     if (!strncmp(package, "/tmp/.mount_", 12) && getenv("SORVELA_PACKAGE_FD")) read_ahead();

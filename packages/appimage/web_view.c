@@ -58,6 +58,12 @@ GSubprocess* g_subprocess_launcher_spawnv(GSubprocessLauncher* self, const gchar
     for (; *argv; argv++) {
         g_autofree char* path = moved(*argv);
         const gboolean process = strcmp(path, *argv) != 0;
+        // The web view tells the sandbox to set the user's own search path, which would take the place of ours.
+        if (process && libraries && arguments->len && !strcmp(argv[-1], "--")) {
+            const char* const option[] = {"--setenv", "LD_LIBRARY_PATH", libraries};
+            for (unsigned i = 0; i < G_N_ELEMENTS(option); i++)
+                g_ptr_array_insert(arguments, arguments->len - 1, g_strdup(option[i]));
+        }
         if (process && loader) {
             g_ptr_array_add(arguments, g_strdup(loader));
             g_ptr_array_add(arguments, g_strdup("--library-path"));

@@ -137,14 +137,14 @@ std::optional<std::string> meaning_of_restore(const std::filesystem::path& data)
            (data / "migration-recovery-v1").string() + ".";
 }
 
-std::optional<int> open_profile(Desktop& desktop, bool recovery_asked) {
+std::optional<int> open_profile(Desktop& desktop, Start start) {
     if (!recovery::finish_pending_restore(desktop.data_directory)) {
         tell(desktop, "Не удалось завершить восстановление локального профиля.");
         return 1;
     }
     if (recovery::take_restore_request(desktop.data_directory)) {
         if (!restore(desktop)) return 1;
-    } else if (!offer_after_trouble(desktop, recovery_asked)) {
+    } else if (start != Start::Resumed && !offer_after_trouble(desktop, start == Start::RecoveryAsked)) {
         return 0;
     }
 

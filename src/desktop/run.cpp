@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <mutex>
 
 #include "base/fault.h"
 #include "commands/commands.h"
@@ -80,7 +81,30 @@ void remember_crashes(Desktop& desktop) {
     });
 }
 
+// Holds the id of the process whose sandbox has failed. A process keeps its id when it starts again, so the variable
+// means nothing to any other.
+constexpr const char* failed_sandbox = "SORVELA_FAILED_SANDBOX";
+
+void start_without_sandbox(const instance::Launch& launch) {
+    update::start_again(launch.argument(), std::string(failed_sandbox) + "=" + std::to_string(getpid()));
+}
+
+// Before there are threads: the variable is gone afterwards.
+bool take_sandbox_failure() {
+    const char* process = std::getenv(failed_sandbox);
+    const bool failed = process && process == std::to_string(getpid());
+    unsetenv(failed_sandbox);
+    return failed;
+}
+
+// On a worker. Until now the sandbox might have ended the process, and left the registration half done for good.
+void first_page_started() {
+    window_shell::page_has_started();
+    window_shell::Shell::work([] { update::register_package(g_get_user_data_dir()); });
+}
+
 std::expected<int, std::string> start(std::span<const std::string_view> arguments, Surroundings surroundings) {
+    const bool sandbox_failed = take_sandbox_failure();
     TRY_LET(const auto launch, instance::Launch::parse(arguments));
     TRY_LET(const auto data_directory, prepare_data_directory());
 
@@ -96,20 +120,31 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
     if (launch.kind != instance::Launch::Focus) desktop.intents.add(launch);
 
     if (!gtk_init_check(nullptr, nullptr)) return Problem("Нет доступа к экрану.");
-    window_shell::try_sandbox();
+    if (sandbox_failed) {
+        window_shell::forgo_sandbox();
+        desktop.diagnostics.record("sandbox", Json::object(), Json{{"status", "off"}, {"code", "start_failed"}});
+    } else {
+        window_shell::try_sandbox([launch] { start_without_sandbox(launch); });
+    }
     set_default_icon(desktop.surroundings.assets);
     incident::current_operation = incident::Operation{"app_start", "prepare"};
     incident::origin(std::nullopt);
     remember_crashes(desktop);
     incident::watch_signals(data_directory, std::nullopt);
-    if (const auto ended = open_profile(desktop, launch.kind == instance::Launch::Recovery)) return *ended;
+    const Start asked = launch.kind == instance::Launch::Recovery ? Start::RecoveryAsked : Start::Ordinary;
+    if (const auto ended = open_profile(desktop, sandbox_failed ? Start::Resumed : asked)) return *ended;
     desktop.diagnostics.record("desktop_start", Json{{"version", config::version}}, Json{{"status", "ok"}});
 
     const bool opened = run_guarded([&] {
         desktop.shell = std::make_unique<window_shell::Shell>(window_shell::ShellSettings{
             .scheme = config::page_scheme,
             .data_directory = data_directory,
-            .asset = [&desktop](const std::string& path) { return desktop.surroundings.assets.serve(path); },
+            .asset =
+                [&desktop](const std::string& path) {
+                    static std::once_flag first;
+                    std::call_once(first, first_page_started);
+                    return desktop.surroundings.assets.serve(path);
+                },
             .call = [&desktop](window_shell::Call call) { commands::dispatch(desktop, std::move(call)); },
             .open_link = [&desktop](const std::string& address) { desktop.surroundings.browse(address); },
             .new_view = desktop.surroundings.new_view,
@@ -117,7 +152,6 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
         if (desktop.surroundings.prepare) desktop.surroundings.prepare(*desktop.shell);
         desktop.watch_sleep();
         desktop.open_main_window();
-        window_shell::Shell::work([] { update::register_package(g_get_user_data_dir()); });
     });
     if (!opened) {
         const auto report =

@@ -38,6 +38,17 @@ void remove_abandoned(const std::filesystem::path& folder) {
     }
 }
 
+void become(std::vector<std::string> command, std::vector<std::string> variables) {
+    execve(command.front().c_str(), pointers(command).data(), pointers(variables).data());
+}
+
+std::filesystem::path own_program() {
+    if (const auto installed = appimage_path()) return *installed;
+    if (const char* unpacked = std::getenv("APPDIR")) return std::filesystem::path(unpacked) / "AppRun";
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error);
+}
+
 }  // namespace
 
 std::optional<std::filesystem::path> appimage_path() {
@@ -95,10 +106,14 @@ std::expected<void, std::string> StagedUpdate::install() const {
 std::string restart() {
     const auto path = appimage_path();
     if (!path) return "Не удалось найти установленный AppImage.";
-    auto variables = outer_environment();
-    char* const arguments[] = {const_cast<char*>(path->c_str()), nullptr};
-    execve(path->c_str(), arguments, pointers(variables).data());
+    become({*path}, outer_environment());
     return strerror(errno);
+}
+
+void start_again(const std::string& argument, const std::string& variable) {
+    auto variables = outer_environment();
+    variables.push_back(variable);
+    become({own_program(), argument}, std::move(variables));
 }
 
 }  // namespace update

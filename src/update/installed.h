@@ -30,5 +30,8 @@ private:
 
 // Runs the installed AppImage in place of this process. Comes back only with the reason why it could not.
 std::string restart();
+// Runs this application anew in place of this process, be it installed, unpacked or no package at all, with one more
+// variable (NAME=VALUE). An empty argument is none. Comes back only when it could not.
+void start_again(const std::string& argument, const std::string& variable);
 
 }  // namespace update
