@@ -11,8 +11,11 @@ interface Notice {
 const modules = join(import.meta.dirname, '../node_modules')
 const read = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8').trim() : undefined)
 
-/** Its one file holds these, and has no map that tells of them. */
+/** The one file of each holds these, and has no map that tells of them. */
 const unmarked: Record<string, string[]> = {
+  '@upsetjs/venn.js': ['fmin'],
+  cytoscape: ['gl-matrix', 'heap', 'lodash'],
+  'd3-array': ['internmap'],
   roughjs: ['hachure-fill', 'path-data-parser', 'points-on-curve', 'points-on-path'],
 }
 

@@ -57,8 +57,8 @@ test('names the licences of the interface and of the libraries', async () => {
       sources,
     } = await app.invoke<Awaited<ReturnType<typeof readNotices>>>('read_notices')
     const names = (list: Notice[]) => list.map(({ name }) => name)
-    // Packages, a font, and what only lies inside another package.
-    expect(names(ours)).toEqual(expect.arrayContaining(['katex', '@fontsource-variable/inter', 'langium']))
+    // Packages, a font, and what only lies inside another package, with a map that tells of it or without.
+    expect(names(ours)).toEqual(expect.arrayContaining(['katex', '@fontsource-variable/inter', 'langium', 'internmap']))
     // Shared, headers only, linked into the runtime, and data.
     expect(names(libraries)).toEqual(
       expect.arrayContaining(['webkit2gtk', 'rapidjson', 'squashfuse', 'adwaita-icon-theme', 'shared-mime-info']),
