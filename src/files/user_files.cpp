@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "files/image_type.h"
 #include "files/staged_file.h"
 
 namespace files {
@@ -64,13 +65,13 @@ library::Result<std::string> read_whole(const Descriptor& file, std::size_t limi
     return bytes;
 }
 
-std::string image_type(const std::filesystem::path& path) {
-    std::string extension = path.extension().string();
-    std::ranges::transform(extension, extension.begin(), g_ascii_tolower);
-    if (extension == ".png") return "image/png";
-    if (extension == ".jpg" || extension == ".jpeg") return "image/jpeg";
-    if (extension == ".webp") return "image/webp";
-    return "";
+// Not by its name: pictures saved from the web often have the extension of another format, or none.
+library::Result<std::string> type_of_image(const Descriptor& file) {
+    std::string head(image_signature_size, '\0');
+    const ssize_t count = pread(file.number(), head.data(), head.size(), 0);
+    if (count < 0) return std::unexpected(LibraryError::file(errno));
+    head.resize(static_cast<std::size_t>(count));
+    return std::string(image_type(head));
 }
 
 std::string lossy_utf8(const std::string& bytes) {
@@ -126,8 +127,9 @@ library::Result<std::vector<Image>> read_images(const std::vector<std::filesyste
     std::size_t total = 0;
     for (const auto& path : paths) {
         if (!path.has_filename()) return std::unexpected(LibraryError::FileAccess);
-        Image image{lossy_utf8(path.filename().string()), image_type(path), ""};
         TRY_LET(const Descriptor file, open_external(path, data_directory));
+        TRY_LET(std::string type, type_of_image(file));
+        Image image{lossy_utf8(path.filename().string()), std::move(type), ""};
         if (!image.mime.empty()) {
             TRY_LET(image.bytes, read_whole(file, max_image, "Размер изображения превышает 5 МБ."));
             total += image.bytes.size();

@@ -9,6 +9,7 @@
 #include <chrono>
 
 #include "base/base64.h"
+#include "files/image_type.h"
 #include "store/fingerprint.h"
 
 namespace library::assets {
@@ -18,13 +19,6 @@ namespace {
 constexpr std::size_t max_bytes = 10 * 1024 * 1024;
 constexpr auto kept_aside = std::chrono::days(30);
 constexpr std::size_t max_text = (max_bytes + 2) / 3 * 4;
-
-bool matches_type(std::string_view mime_type, std::string_view bytes) {
-    if (mime_type == "image/png") return bytes.starts_with("\x89PNG\r\n\x1a\n");
-    if (mime_type == "image/jpeg") return bytes.starts_with("\xff\xd8\xff");
-    if (mime_type == "image/gif") return bytes.starts_with("GIF87a") || bytes.starts_with("GIF89a");
-    return mime_type == "image/webp" && bytes.starts_with("RIFF") && bytes.size() >= 12 && bytes.substr(8, 4) == "WEBP";
-}
 
 bool valid_hash(std::string_view text) {
     return text.size() == 64 && std::ranges::all_of(text, [](char c) {
@@ -104,7 +98,7 @@ Result<File> prepare(const std::filesystem::path& directory, std::string_view mi
     }
     const auto bytes = base64::decode(base64_text);
     if (!bytes) return std::unexpected(LibraryError::invalid("Повреждённое изображение."));
-    if (!matches_type(mime_type, *bytes) || bytes->size() > max_bytes) {
+    if (mime_type.empty() || mime_type != files::image_type(*bytes) || bytes->size() > max_bytes) {
         return std::unexpected(LibraryError::invalid("Выберите изображение PNG, JPEG, GIF или WebP до 10 МБ."));
     }
 

@@ -34,7 +34,7 @@ function hand(
   kind: 'paste' | 'drop',
   target: string,
   data: Record<string, string>,
-  image: boolean | 'damaged' = false,
+  image: boolean | 'damaged' | 'misnamed' = false,
 ) {
   return app.eval(
     async (kind, target, data, image) => {
@@ -43,7 +43,9 @@ function hand(
       if (image) {
         const canvas = Object.assign(document.createElement('canvas'), { width: 300, height: 200 })
         canvas.getContext('2d')!.fillRect(20, 20, 100, 100)
-        const blob = await new Promise<Blob | null>((done) => canvas.toBlob(done))
+        const blob = await new Promise<Blob | null>((done) =>
+          canvas.toBlob(done, image === 'misnamed' ? 'image/jpeg' : 'image/png'),
+        )
         const bytes = image === 'damaged' ? blob!.slice(0, -20) : blob!
         transfer.items.add(new File([bytes], 'схема.png', { type: 'image/png' }))
       }
@@ -369,6 +371,14 @@ test('a crash costs the last moments only, and the work can still be thrown away
   await app.find('#closed')
   await open(cardId)
   expect(await app.eval(() => document.querySelectorAll('.node-shape').length)).toBe(1)
+})
+
+test('a picture with the extension of another format is saved as what it is', async () => {
+  const pictures = await app.eval(() => document.querySelectorAll('.node-image').length)
+  await hand('paste', '.workspace-page', {}, 'misnamed')
+  await app.until((before) => document.querySelectorAll('.node-image').length > before, pictures)
+  await save(app)
+  expect((await stored()).assets.map(({ mimeType }) => mimeType)).toContain('image/jpeg')
 })
 
 test('the editor works in a card window beside the main one', async () => {

@@ -18,8 +18,8 @@ protected:
     }
     ~Files() override { fs::remove_all(root); }
 
-    fs::path write(const fs::path& path, std::size_t size) const {
-        std::ofstream(path, std::ios::binary) << std::string(size, 'x');
+    fs::path write(const fs::path& path, std::size_t size, const std::string& beginning = "") const {
+        std::ofstream(path, std::ios::binary) << beginning << std::string(size - beginning.size(), 'x');
         return path;
     }
 
@@ -66,8 +66,22 @@ TEST_F(Files, ReadsOnlyPlainDeckArchivesOfAllowedSize) {
     for (const auto& [path, error] : refused) EXPECT_EQ(files::read_deck_archive(path, data).error(), error) << path;
 }
 
+TEST_F(Files, ADroppedImageIsWhatItsBytesSay) {
+    const std::tuple<const char*, std::string, const char*> cases[] = {
+        {"photo.jpg", "RIFF....WEBP", "image/webp"}, {"photo", "\x89PNG\r\n\x1a\n", "image/png"},
+        {"moving.png", "GIF87a", "image/gif"},       {"bitmap.png", "BM", ""},
+        {"sound.webp", "RIFF....WAVE", ""},          {"empty.jpg", "", ""},
+    };
+    for (const auto& [name, bytes, type] : cases) {
+        const auto images = files::read_images({write(home / name, bytes.size(), bytes)}, data);
+        ASSERT_TRUE(images) << name;
+        EXPECT_EQ(images->front().mime, type) << name;
+        EXPECT_EQ(images->front().bytes, *type ? bytes : "") << name;
+    }
+}
+
 TEST_F(Files, ReadsDroppedImagesWithinTheLimits) {
-    const auto largest = write(home / "b.JPG", 5'000'000);
+    const auto largest = write(home / "b.JPG", 5'000'000, "\xff\xd8\xff");
     const auto images = files::read_images({largest, write(home / "c.txt", 6'000'000)}, data);
     ASSERT_TRUE(images);
     EXPECT_EQ((*images)[0].mime, "image/jpeg");
@@ -77,7 +91,7 @@ TEST_F(Files, ReadsDroppedImagesWithinTheLimits) {
     const auto message = [&](std::vector<fs::path> paths) {
         return std::string(files::read_images(paths, data).error().presentation().message);
     };
-    EXPECT_EQ(message({write(home / "d.png", 5'000'001)}), "Размер изображения превышает 5 МБ.");
+    EXPECT_EQ(message({write(home / "d.gif", 5'000'001, "GIF89a")}), "Размер изображения превышает 5 МБ.");
     EXPECT_EQ(message(std::vector(6, largest)), "Размер выбранных изображений превышает 25 МБ.");
     EXPECT_EQ(message(std::vector(11, largest)), "За один раз можно добавить до 10 изображений.");
     EXPECT_EQ(files::read_images({write(data / "e.png", 1)}, data).error(), LibraryError::FileAccess);

@@ -11,12 +11,15 @@ import { readWords } from './pastedWords'
 const paste = (data: object) =>
   classifyPaste({ internalPayload: null, files: [], tsv: '', text: '', html: '', ...data })
 const lines = (count: number) => Array.from({ length: count }, (_, row) => `${row}\tx`).join('\n')
-const file = (type: string, size = 10) => new File([new Uint8Array(size)], 'f', { type })
+const file = (type: string, size = 20, beginning = '\x89PNG\r\n\x1a\n') => {
+  const bytes = new Uint8Array(size)
+  bytes.set(Array.from(beginning, (character) => character.charCodeAt(0)))
+  return new File([bytes], 'f', { type })
+}
 
 it.each([
   ['copied blocks', { internalPayload: {}, text: 'x' }, { kind: 'internal-nodes' }],
-  ['images beside others', { files: [file('image/png'), file('image/gif')] }, { kind: 'images', rejectedFiles: [{}] }],
-  ['foreign files', { files: [file('image/gif')] }, { kind: 'unsupported', reason: 'unsupported-files' }],
+  ['files, whatever they are called', { files: [file('')], text: 'x' }, { kind: 'files' }],
   [
     'a table',
     { text: 'a\tb\nc\td', html: '<b>a</b>' },
@@ -183,6 +186,20 @@ describe('images', () => {
     const gone = Object.assign(file('image/png'), { arrayBuffer: () => Promise.reject(new Error('NotFoundError')) })
     const others = await prepareImages([gone, file('image/png')], tools)
     expect([others.images.length, others.rejectedFiles.map(({ reason }) => reason)]).toEqual([1, ['decode-failed']])
+  })
+
+  it.each([
+    ['image/jpeg', 'RIFF\0\0\0\0WEBP', 'image/webp'],
+    ['image/png', '\xff\xd8\xff', 'image/jpeg'],
+    ['image/webp', 'GIF87a', 'image/gif'],
+    ['image/gif', 'GIF89a', 'image/gif'],
+    ['', '\x89PNG\r\n\x1a\n', 'image/png'],
+    ['image/png', 'BM', 'unsupported-type'],
+    ['image/jpeg', '\0\0\0\x1cftypavif', 'unsupported-type'],
+    ['image/webp', 'RIFF\0\0\0\0WAVE', 'unsupported-type'],
+  ])('are what their bytes say, not their names: %j holding %j', async (named, beginning, found) => {
+    const { images, rejectedFiles } = await prepareImages([file(named, 20, beginning)], tools)
+    expect(images[0]?.asset.mimeType ?? rejectedFiles[0]?.reason).toBe(found)
   })
 
   it('step right and down from one another', () => {

@@ -7,8 +7,8 @@ import { newIdentifier } from '@/document/identifiers'
 import { clamp } from './blockGeometry'
 import { freePlace } from './blockOperations'
 import type { Point } from '@/document/geometry'
-import { imageTypes, pasteLimits, type RejectedFile, type RejectionReason } from './pasteFormats'
-import { withoutTraces } from './pictureTraces'
+import { imageExtensions, pasteLimits, type PictureType, type RejectedFile, type RejectionReason } from './pasteFormats'
+import { pictureType, withoutTraces } from './pictureTraces'
 
 export interface PreparedImage {
   asset: CardAsset
@@ -29,12 +29,16 @@ export async function prepareImages(files: readonly File[], tools: ImageTools) {
   let total = 0
   for (const [index, given] of files.entries()) {
     const reject = (reason: RejectionReason) => rejectedFiles.push({ file: given, reason })
-    if (index >= pasteLimits.maxFiles) reject('too-many-images')
-    else if (!imageTypes.includes(given.type)) reject('unsupported-type')
+    if (index >= pasteLimits.maxFiles) {
+      reject('too-many-images')
+      continue
+    }
+    const type = await pictureType(given).catch(() => null)
+    if (!type) reject(type === null ? 'decode-failed' : 'unsupported-type')
     else if (given.size > pasteLimits.maxFileBytes) reject('image-too-large')
     else if (total + given.size > pasteLimits.maxBatchBytes) reject('batch-too-large')
     else {
-      const file = await withoutTraces(given).catch(() => null)
+      const file = await withoutTraces(given, type).catch(() => null)
       const size = file && (await tools.measure(file).catch(() => null))
       if (!file || !size?.width || !size.height) {
         reject('decode-failed')
@@ -43,8 +47,8 @@ export async function prepareImages(files: readonly File[], tools: ImageTools) {
       total += given.size
       const asset: CardAsset = {
         id: newIdentifier('asset'),
-        name: file.name || clipboardName(file.type, index + 1, tools.now()),
-        mimeType: file.type,
+        name: file.name || clipboardName(type, index + 1, tools.now()),
+        mimeType: type,
         url: tools.address(file),
         source: 'local',
         ...size,
@@ -56,10 +60,9 @@ export async function prepareImages(files: readonly File[], tools: ImageTools) {
   return { images, rejectedFiles }
 }
 
-function clipboardName(type: string, position: number, now: Date): string {
+function clipboardName(type: PictureType, position: number, now: Date): string {
   const stamp = now.toISOString().replace(/[-:]/g, '').replace('T', '-').slice(0, 15)
-  const extension = { 'image/jpeg': 'jpg', 'image/png': 'png', 'image/webp': 'webp' }[type] ?? 'img'
-  return `clipboard-image-${stamp}-${position}.${extension}`
+  return `clipboard-image-${stamp}-${position}.${imageExtensions[type]}`
 }
 
 export function insertImages(draft: CardBundle, assets: readonly CardAsset[], anchor: Point | null): string[] {

@@ -12,7 +12,9 @@ export const pasteLimits = {
 } as const
 
 export const truncatedMessage = 'Вставлен текст длиной до 50 000 символов; остаток не добавлен.'
-export const imageTypes: readonly string[] = ['image/jpeg', 'image/png', 'image/webp']
+export const imageExtensions = { 'image/jpeg': 'jpg', 'image/png': 'png', 'image/webp': 'webp', 'image/gif': 'gif' }
+export type PictureType = keyof typeof imageExtensions
+export const imageTypes: readonly string[] = Object.keys(imageExtensions)
 export const NODES_TYPE = 'application/x-sorvela-nodes+json'
 export const STROKES_TYPE = 'application/x-sorvela-drawing-strokes'
 export const TABLE_TYPE = 'text/tab-separated-values'
@@ -43,29 +45,19 @@ export interface RejectedFile {
 
 export type Paste =
   | { kind: 'internal-nodes'; payload: ClipboardMarker }
-  | { kind: 'images'; files: File[]; rejectedFiles: RejectedFile[] }
+  | { kind: 'files' }
   | { kind: 'table'; rows: string[][] }
   | { kind: 'html'; html: string; truncated: boolean }
   | { kind: 'text'; text: string; truncated: boolean }
-  | {
-      kind: 'unsupported'
-      reason: 'unsupported-files' | 'table-too-large' | 'empty'
-      rejectedFiles: RejectedFile[]
-    }
+  | { kind: 'unsupported'; reason: 'table-too-large' | 'empty' }
 
 export function classifyPaste({ internalPayload, files, tsv, text, html }: PasteData): Paste {
   if (internalPayload) return { kind: 'internal-nodes', payload: internalPayload }
-  if (files.length > 0) {
-    const accepted = files.filter((file) => imageTypes.includes(file.type))
-    const rejectedFiles = files
-      .filter((file) => !accepted.includes(file))
-      .map((file) => ({ file, reason: 'unsupported-type' as const }))
-    if (accepted.length > 0) return { kind: 'images', files: accepted, rejectedFiles }
-    return { kind: 'unsupported', reason: 'unsupported-files', rejectedFiles }
-  }
+  // Which of them are pictures, only their bytes tell.
+  if (files.length > 0) return { kind: 'files' }
   const table = tsv || (looksLikeTable(text) ? text : '')
   if (table) {
-    const tooLarge: Paste = { kind: 'unsupported', reason: 'table-too-large', rejectedFiles: [] }
+    const tooLarge: Paste = { kind: 'unsupported', reason: 'table-too-large' }
     if (table.length > pasteLimits.maxTextCharacters) return tooLarge
     const parsed = parseTabSeparated(table)
     if (parsed.ok) return { kind: 'table', rows: parsed.rows }
@@ -73,7 +65,7 @@ export function classifyPaste({ internalPayload, files, tsv, text, html }: Paste
   }
   if (html.trim()) return { kind: 'html', ...cutHtml(html) }
   if (text.trim()) return { kind: 'text', text: cut(text), truncated: isLong(text) }
-  return { kind: 'unsupported', reason: 'empty', rejectedFiles: [] }
+  return { kind: 'unsupported', reason: 'empty' }
 }
 
 const cut = (value: string) => value.slice(0, pasteLimits.maxTextCharacters)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { withoutTraces } from './pictureTraces'
+import { pictureType, withoutTraces } from './pictureTraces'
 
 const number = (value: number, bytes: number, little = false) => {
   const text = Array.from({ length: bytes }, (_, at) => String.fromCharCode((value >>> (8 * at)) & 0xff))
@@ -53,13 +53,15 @@ test.each([
     `\xff\xd8${jfif}${segment(0xda, 'head')}lines\xff\xff\xd0more\xff\x3aand\xff\xff\0more\xff\xd9`,
   ],
   ['a WebP that was cut off', webp(piece('VP8L', 'lines!')).slice(0, -3), webp(piece('VP8L', 'lines!')).slice(0, -3)],
-  ['something else', 'GIF89a', 'GIF89a'],
+  ['a GIF', 'GIF89a', 'GIF89a'],
 ])('%s keeps its look and nothing else', async (_, given, kept) => {
   const bytes = Uint8Array.from(given, (character) => character.charCodeAt(0))
-  const clean = await withoutTraces(new File([bytes], 'Осло.jpg', { type: 'image/jpeg' }))
+  const file = new File([bytes], 'Осло.jpg', { type: 'image/jpeg' })
+  const type = (await pictureType(file))!
+  const clean = await withoutTraces(file, type)
   expect(String.fromCharCode(...new Uint8Array(await clean.arrayBuffer()))).toBe(kept)
-  expect([clean.name, clean.type]).toEqual(['Осло.jpg', 'image/jpeg'])
-  expect(new Uint8Array(await (await withoutTraces(clean)).arrayBuffer())).toEqual(
+  expect([clean.name, clean.type]).toEqual(['Осло.jpg', type])
+  expect(new Uint8Array(await (await withoutTraces(clean, type)).arrayBuffer())).toEqual(
     new Uint8Array(await clean.arrayBuffer()),
   )
 })

@@ -133,7 +133,7 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
       case 'internal-nodes':
         pasteCopied(paste.payload.sourceCardId)
         break
-      case 'images':
+      case 'files':
         // The list goes whole: the insertion names every file it can't take.
         void images.addImagesFromFiles(files, session.pastePoint.value, pasteRejectionMessage)
         break
@@ -149,7 +149,7 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
       case 'unsupported':
         if (found) session.notify(messages.expired, 'warning')
         else if (paste.reason === 'table-too-large') session.notify(messages.tableTooLarge, 'error')
-        else session.notify(pasteRejectionMessage(paste.rejectedFiles), 'error')
+        else session.notify(unsupportedMessage, 'error')
     }
     parts.focusPage()
   }
