@@ -11,6 +11,7 @@ test.each([
   ['wrappers inside one another', '<section><div>one</div>two</section>', '<p>one</p>two'],
   ['a wrapper between text', 'a<aside>b</aside>c', 'a<br>b<br>c'],
   ['a heading around a paragraph', '<h2><p>a</p></h2>', '<p>a</p>'],
+  ['a comparison beside a comment', '<p>Если x&lt;y, то…<!-- заметка --></p>', '<p>Если x&lt;y, то…</p>'],
   ['a mark', '<p><mark>a</mark></p>', '<p>a</p>'],
   [
     'soft hyphens and hard spaces',

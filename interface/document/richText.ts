@@ -40,12 +40,29 @@ function purifier(): DOMPurify {
     FORBID_CONTENTS: [...droppedWithContent, 'title', 'noscript', 'noembed', 'noframes', 'iframe', 'xmp'],
     RETURN_DOM_FRAGMENT: true,
   })
+  madePurifier.addHook('beforeSanitizeElements', (node) => {
+    if (node instanceof HTMLBodyElement) removeComments(node)
+  })
   return madePurifier
+}
+
+/**
+ * Beside a comment, the filter takes words like "x<y" for hidden markup and drops their whole paragraph. The markup is
+ * still foreign here: a walker finds the comments without asking any element.
+ */
+function removeComments(body: HTMLBodyElement): void {
+  const walker = document.createTreeWalker(body, NodeFilter.SHOW_COMMENT)
+  const comments: Comment[] = []
+  while (walker.nextNode()) comments.push(walker.currentNode as Comment)
+  for (const comment of comments) comment.remove()
 }
 
 /** Parses into a document that runs nothing and loads nothing, and keeps only what is harmless. */
 export function parseFragment(html: string): DocumentFragment {
-  return html.includes('<') ? (purifier().sanitize(html) as unknown as DocumentFragment) : parseAsItIs(html)
+  if (!html.includes('<')) return parseAsItIs(html)
+  const filter = (markup: string) => purifier().sanitize(markup) as unknown as DocumentFragment | null
+  // A frameset takes the body's place, and the filter answers nothing. In a body that has begun it is passed over.
+  return filter(html) ?? filter(`<body>${html}`)!
 }
 
 function parseAsItIs(html: string): DocumentFragment {

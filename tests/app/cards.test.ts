@@ -61,7 +61,7 @@ test('foreign HTML only shows its text', async () => {
       hidden: getComputedStyle(document.body).display === 'none',
     }
   })
-  expect(found).toEqual({ texts: 26, breach: null, strangers: [], handlers: 0, hidden: false })
+  expect(found).toEqual({ texts: 28, breach: null, strangers: [], handlers: 0, hidden: false })
 })
 
 const rounds = Number(process.env.ROUNDS ?? 3)

@@ -19,7 +19,7 @@ function randomFrom(seed: number): () => number {
 const names = (
   'p div span b a ul li h1 h4 font pre code table tr td th caption select option button textarea title style script ' +
   'template noscript iframe xmp plaintext svg math mtext mglyph annotation-xml foreignObject desc image img object ' +
-  'embed video marquee details dialog slot base link meta body html x-y input br form form form form'
+  'embed video marquee details dialog slot base link meta body html frameset x-y input br form form form form'
 ).split(' ')
 /** Fields of these names hide what a filter would read of their form. */
 const hidden = (

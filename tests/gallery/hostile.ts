@@ -24,5 +24,7 @@ export const hostileHtml: string[] = [
   '<p><xmp><img src=x onerror="window.breach = 14"></xmp><textarea><img src=x onerror="window.breach = 14"></textarea>raw</p>',
   '<p style="font-weight: bold; behavior: url(x); text-align: expression(alert(1))">expression</p>',
   '<form><input name=childNodes><input name=childNodes><img src=x onerror="window.breach = 17">hidden children</form>',
+  '<frameset onload="window.breach = 18"><frame src="x"></frameset>frameset',
+  '<form><input name=firstChild><input name=nextSibling><!-- --><p>x&lt;y<!--<img src=x onerror="window.breach = 19">--></p></form>',
   '<marquee onstart="window.breach = 15">marquee</marquee><details open ontoggle="window.breach = 16">details</details>',
 ]
