@@ -90,6 +90,26 @@ test('edits that cannot be saved keep the window unless their author gives them 
   expect(await answer(true)).toEqual(['acknowledge', 'acknowledge', 'prepared', true])
 })
 
+const broken = () => {
+  throw new TypeError('settle is not a function')
+}
+test.each([
+  ['the editor', { requestClose: async () => broken() }, {}],
+  ['the question whether anything is unsaved', { isDirty: broken }, {}],
+  ['the last preparations', {}, { prepare: broken }],
+])('a fault in %s keeps the window only as long as the user wants', async (_, guard, step) => {
+  unregister = registerCloseGuard({ id: 'editor', isDirty: () => true, requestClose: async () => 'closed', ...guard })
+  const ui = useUiStore()
+  for (const giveUp of [false, true]) {
+    log = []
+    const closes = answerCloseRequest(1, { ...steps, ...step })
+    await vi.waitFor(() => expect(ui.confirmOpen).toBe(true))
+    expect(log).not.toContain(true)
+    ui.resolveConfirm(giveUp)
+    expect([await closes, log.at(-1)]).toEqual([giveUp, giveUp])
+  }
+})
+
 test('a close that fails in the native half leaves a working window', async () => {
   refusal = 'Не удалось установить обновление.'
   await answerCloseRequest(1, steps)

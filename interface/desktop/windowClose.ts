@@ -14,7 +14,10 @@ export interface CloseSteps {
   failureText?: string
 }
 
-/** On a full or broken disk nothing can be saved for long, and the window must be able to go all the same. */
+/**
+ * On a full or broken disk nothing can be saved for long, and a broken screen fails each time it is asked: the window must
+ * be able to go all the same.
+ */
 function mayLoseUnsaved(error: unknown) {
   return useUiStore().askConfirm({
     title: 'Закрыть без сохранения?',
@@ -31,20 +34,25 @@ export async function answerCloseRequest(requestId: number, steps: CloseSteps): 
     // Not ours any more: the native half has begun to ask the user itself.
     if (!(await desktopWindow.acknowledgeClose(requestId))) return false
     let givenUp = false
-    await steps.settleWrites().catch(async (error: unknown) => {
-      if (!(await mayLoseUnsaved(error))) throw error
-      givenUp = true
-    })
-    const asks = givenUp || hasDirtyEditor()
-    const confirmed = givenUp || steps.agreed?.() || (await requestEditorClose('window')) === 'closed'
+    const giveUp = async (error: unknown) => {
+      if (!givenUp && !(await mayLoseUnsaved(error))) throw error
+      return (givenUp = true)
+    }
+    let asks = false
+    const settle = async () => {
+      await steps.settleWrites()
+      asks = hasDirtyEditor()
+      return steps.agreed?.() || (await requestEditorClose('window')) === 'closed'
+    }
+    const confirmed = await settle().catch(giveUp)
     // While that question stood open, the native half may have offered force, and the user kept the window. Whoever
     // answers the question afterwards wants it closed after all.
-    if (confirmed && asks && !(await desktopWindow.acknowledgeClose(requestId))) {
+    if (confirmed && (asks || givenUp) && !(await desktopWindow.acknowledgeClose(requestId))) {
       steps.recover?.()
       await desktopWindow.requestClose()
       return false
     }
-    if (confirmed) await steps.prepare?.()
+    if (confirmed) await Promise.resolve().then(steps.prepare).catch(giveUp)
     const isHeard = await desktopWindow.finishClose(requestId, confirmed)
     if (confirmed && !isHeard) steps.recover?.()
     return confirmed && isHeard

@@ -147,11 +147,17 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
       opened.value = { key: run, id, creating, bundle, question: draft?.question, persistence, gateway }
     } catch (failure) {
       if (run !== sequence) return
-      opened.value = viewed.value = null
-      error.value = errorText(failure, 'Не удалось загрузить редактор')
+      fail(failure)
     } finally {
       if (run === sequence) loading.value = false
     }
+  }
+
+  /** No card is open after all. Its draft, if it has one, stays on the device. */
+  function fail(failure?: unknown) {
+    opened.value = viewed.value = null
+    dirty.value = false
+    error.value = errorText(failure, 'Не удалось загрузить редактор')
   }
 
   /** A card that was deleted elsewhere is saved as a new one, and its draft would come back for nothing. */
@@ -210,6 +216,7 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
     creating,
     createError,
     open,
+    fail,
     follow,
     retry: () => open(...wanted),
     create,

@@ -2,6 +2,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { App } from './driver'
+import { makeSmallDeck } from './material'
 
 let app: App
 beforeEach(async () => {
@@ -66,4 +67,31 @@ test('who kept the window while an editor asked whether to save can answer it, a
   expect(
     app.sql('SELECT title FROM local_cards WHERE bundle LIKE \'%"type":"text"%\' AND title=\'Новая карточка\''),
   ).toHaveLength(1)
+})
+
+async function viewCard(html?: string) {
+  await makeSmallDeck(app, undefined, html)
+  await app.restart()
+  await app.click('text=Карточки')
+  await app.click('text=Привет')
+}
+
+test('a card whose text is a frameset is edited like any other', async () => {
+  await viewCard('<frameset>Hola')
+  await app.click('text=Редактировать')
+  await app.find('.workspace-node')
+  expect(await app.text('.workspace-node')).toContain('Hola')
+  await app.closeWindow()
+  await app.ended()
+})
+
+test('an editor that breaks as it opens says so, and does not hold the window', async () => {
+  await viewCard()
+  await app.find('text=Редактировать')
+  // The editor asks for an id of its own while it is set up.
+  await app.eval(() => void Object.defineProperty(crypto, 'randomUUID', { value: undefined }))
+  await app.click('text=Редактировать')
+  await app.find('text=Не удалось открыть редактор')
+  await app.closeWindow()
+  await app.ended()
 })

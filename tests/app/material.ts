@@ -34,9 +34,9 @@ export const createDeck = (app: App, title: string, id = deckId) =>
   mutate(app, { kind: 'deck', action: 'create', deckKind: 'deck', id, lineId: id, title })
 
 /** One card "Привет", for tests that are about something else. Answers its document. */
-export async function makeSmallDeck(app: App, title = 'Испанский') {
+export async function makeSmallDeck(app: App, title = 'Испанский', html = '<p>Hola</p>') {
   await createDeck(app, title)
-  const node = { id: 'a', type: 'text', x: 0, y: 0, w: 9, h: 9, z: 1, content: { format: 'html', html: '<p>Hola</p>' } }
+  const node = { id: 'a', type: 'text', x: 0, y: 0, w: 9, h: 9, z: 1, content: { format: 'html', html } }
   const card = { orientation: 'portrait', width: 900, height: 1340, background: { color: 'white' } }
   const document = { schemaVersion: 2, card, grid: { columns: 45, rowHeight: 20, gap: 0 }, nodes: [node] }
   const bundle = { deckId, title: 'Привет', meta: { tags: ['a1'] }, document, assets: [], recallItems: [], quizzes: [] }
