@@ -3,7 +3,7 @@ import type { Identity } from '@/native/bridge'
 import type { PendingWrites } from '@/native/pendingWrites'
 import type { OpenQuestion } from '@/editor/model/assessments'
 import type { SortOrder } from '@/shared/sort'
-import type { ConflictPart } from '@/sync/issues'
+import type { ConflictPart } from './conflictParts'
 
 /* ---- What the native half answers, once its 0/1 flags and absent members are settled ---- */
 

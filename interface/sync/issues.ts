@@ -1,14 +1,10 @@
+import type { ConflictPart } from '@/material/conflictParts'
 import { countOf } from '@/shared/text'
 import { expectedItems, type Inventory } from './inventory'
 import { sendable, type SyncStatus } from '@/native/requests'
 import type { SyncStage } from './runner'
 import { stageFailure } from './stageTexts'
 
-export interface ConflictPart {
-  kind: string
-  type?: string
-  position?: number
-}
 export interface ConflictingCard {
   id: string
   deckId: string
@@ -105,29 +101,6 @@ const kinds: Record<string, string> = {
   test_session: 'Попытка теста',
   program_learning: 'Прохождение программы',
 }
-
-const parts: Record<string, string> = {
-  title: 'Название',
-  description: 'Описание',
-  assignment: 'Задание',
-  tags: 'Теги',
-  recallItems: 'Вопросы для повторения',
-  quizzes: 'Тестовые вопросы',
-  links: 'Ссылки в карточке',
-  structure: 'Структура карточки',
-}
-const blocks: Record<string, string> = {
-  text: 'текст',
-  image: 'изображение',
-  shape: 'фигура',
-  table: 'таблица',
-  code: 'код',
-  formula: 'формула',
-  diagram: 'диаграмма',
-}
-
-export const partText = ({ kind, type, position }: ConflictPart) =>
-  kind === 'block' ? `Блок №${position}${type && blocks[type] ? ` (${blocks[type]})` : ''}` : (parts[kind] ?? kind)
 
 const fields: Record<string, [name: string, nothing: string]> = {
   title: ['Название', ''],

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { isOnDevice, spaceText, type DownloadItem, type Inventory } from './inventory'
-import { partText, presentFailure, syncNotices, type FailedEdit, type NoticeInput } from './issues'
+import { partText } from '@/material/conflictParts'
+import { presentFailure, syncNotices, type FailedEdit, type NoticeInput } from './issues'
 import { materialStatus, panelStatus, type MaterialInput, type PanelInput } from './panelStatus'
 
 const item = (id: string, state: DownloadItem['state'], more: Partial<DownloadItem> = {}): DownloadItem => ({

@@ -2,7 +2,7 @@ import { adoptQuestionIds } from '@/document/bundle'
 import type { CardBundle, CardDocument, CardNode, QuestionContext } from '@/document/types'
 import { documentByteSize, documentProblems, fitsByteLimit, maxDocumentBytes, maxNodes } from '@/document/validation'
 import { errorCode, errorText } from '@/shared/errors'
-import type { ConflictPart } from '@/sync/issues'
+import type { ConflictPart } from '@/material/conflictParts'
 import { clone, editBundle, reuseParts } from './bundleEdit'
 import { savable } from './cardForms'
 

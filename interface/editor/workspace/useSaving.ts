@@ -1,7 +1,7 @@
 import { computed, nextTick, watch, type Ref } from 'vue'
 import { translate as t } from '@/document/dictionary'
 import { useUiStore } from '@/shared/ui'
-import type { ConflictPart } from '@/sync/issues'
+import type { ConflictPart } from '@/material/conflictParts'
 import type { DrawingController } from '../drawing/drawingController'
 import type { EditorSession } from './session'
 import type { ImageEditing } from './useImages'
