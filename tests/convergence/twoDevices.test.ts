@@ -86,6 +86,20 @@ test.for(['merged', 'sent anew'])("a new card goes before the deck's edit that m
   expect(living('card')).toHaveLength(5)
 })
 
+test("an edit with an image that nobody has any more doesn't hold the card's deletion back", async () => {
+  const [card] = await cardsOf(a, await new Editing(chance, a).illustratedDeck())
+  await a.flush()
+  server.do.loseUsedImages!(email)
+  await settle(b)
+  await changeCard(b, card!, (bundle) => (bundle.title = 'Иначе'))
+  await settle(b)
+  expect(await b.sync({ type: 'state' })).toMatchObject({ blocked: 'assets_required' })
+  await remove(b, 'card', card!)
+  await settle(b)
+  await atRest(b)
+  expect(living('card').map(({ id }) => id)).not.toContain(card)
+})
+
 async function rateAll(device: LocalDevice, id = deck) {
   const learner = new Learner(chance, device)
   await learner.studyAll(await routeOf(device, id))

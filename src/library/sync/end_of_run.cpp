@@ -130,30 +130,46 @@ Result<bool> take_correction(sql::Transaction& transaction, std::int64_t scope, 
     return replace_failed_route_edit(transaction, scope, std::string(item["id"].text()), *newest);
 }
 
-// A card that the server refused is tried again once it was changed, or isn't missed once it was deleted. Otherwise
-// both would wait behind the refused edit for ever.
+// A card whose edit can't go is tried again once it was changed, or isn't missed once it was deleted. Otherwise both
+// would wait behind that edit for ever.
+Result<void> send_newest(sql::Transaction& transaction, std::int64_t scope, std::string_view card) {
+    TRY_LET(const auto work, unsettled_work(transaction.connection(), scope, "card", card));
+    const QueuedWork& first = work.front();
+    const bool created = first.payload["action"].text() == "create";
+    Json payload = payload_for_all(work);
+    if (created && payload["action"].text() == "delete") {
+        TRY(supersede(transaction, scope, work, {.kind = "card", .id = card}));
+        return {};
+    }
+    if (created) {
+        payload.set("action", "create");
+        if (const Json* key = first.payload.find("archiveKey")) payload.set("archiveKey", *key);
+    }
+    TRY_LET(const auto sequence,
+            supersede(transaction, scope, work, {.kind = "card", .id = card, .payloads = {payload}}));
+    return base_on(transaction, *sequence, first.sequence);
+}
+
 Result<bool> take_newer_card(sql::Transaction& transaction, std::int64_t scope, const Json& item, const Row& row) {
     if (item["kind"].text() != "card" || row.receipt["status"].text() != "rejected" ||
         item["reason"].text() == "operation_window_expired" ||
         item["localSequence"].integer().value_or(0) <= row.sequence) {
         return false;
     }
-    const std::string_view id = item["id"].text();
-    TRY_LET(const auto work, unsettled_work(transaction.connection(), scope, "card", id));
-    const bool created = row.payload["action"].text() == "create";
-    Json payload = payload_for_all(work);
-    if (created && payload["action"].text() == "delete") {
-        TRY(supersede(transaction, scope, work, {.kind = "card", .id = id}));
-        return true;
-    }
-    if (created) {
-        payload.set("action", "create");
-        if (const Json* key = row.payload.find("archiveKey")) payload.set("archiveKey", *key);
-    }
-    TRY_LET(const auto sequence,
-            supersede(transaction, scope, work, {.kind = "card", .id = id, .payloads = {payload}}));
-    TRY(base_on(transaction, *sequence, row.sequence));
+    TRY(send_newest(transaction, scope, item["id"].text()));
     return true;
+}
+
+// The same for an edit with an image that neither this device nor the server has any more.
+Result<bool> pass_lost_images(sql::Transaction& transaction, std::int64_t scope) {
+    TRY_LET(const auto cards,
+            transaction->rows<std::string>(
+                "SELECT entity_id FROM local_outbox WHERE scope=? AND +entity_kind='card'"
+                " AND " UNSETTLED("") " GROUP BY +entity_id"
+                                      " HAVING count(*)>1 AND max(last_sync_problem IS 'assets_required')",
+                scope));
+    for (const std::string& card : cards) TRY(send_newest(transaction, scope, card));
+    return !cards.empty();
 }
 
 // What is tried on a refused operation, in this order. Each answers whether it was the one.
@@ -303,13 +319,14 @@ Result<Json> record_run(const Workspace& workspace, const RecordRun& request) {
             TRY_LET(ratings, settle_refused_ratings(transaction, scope));
             TRY_LET(unseen, deck_deletion::rescue_unseen(transaction, scope));
             TRY_LET(settled, settle_conflicts(transaction, scope));
+            TRY_LET(const bool passed, pass_lost_images(transaction, scope));
             TRY_LET(const bool merged, card_merge::reconcile(transaction, scope));
             TRY_LET(const bool sent, send_orphaned_routes(transaction, scope));
             TRY_LET(const std::int64_t refused, installation_history::settle_refused(transaction, scope));
             TRY_LET(const bool carried, installation_history::enqueue_again(transaction, scope));
             TRY(transaction.commit());
             left_behind += refused;
-            settled.changed = settled.changed || ratings.changed || unseen != 0 || merged || sent || carried;
+            settled.changed = settled.changed || ratings.changed || unseen != 0 || passed || merged || sent || carried;
         }
         TRY(cleanup_assets(connection, scope));
         TRY(assets::recover(connection, workspace.images));

@@ -20,13 +20,14 @@ using Places = std::map<std::string, Place, std::less<>>;  // by card
 
 // From the server's records, which also a withdrawn deck keeps. A selection's default route is no card's own.
 Result<Places> default_places(sql::Connection& connection, std::int64_t scope, const Json::Array& cards) {
-    TRY_LET(const auto routes,
-            connection.rows<Json>(
-                "SELECT canonical_json FROM local_server_shadows WHERE scope=?1 AND entity_kind='route'"
-                " AND json_extract(canonical_json,'$.data.isDefault')=1 AND json_extract(canonical_json,'$.deckId') IN ("
-                "SELECT json_extract(canonical_json,'$.deckId') FROM local_server_shadows WHERE scope=?1"
-                " AND entity_kind='card' AND entity_id IN (SELECT value FROM json_each(?2)))",
-                scope, Json(cards).dump()));
+    TRY_LET(
+        const auto routes,
+        connection.rows<Json>(
+            "SELECT canonical_json FROM local_server_shadows WHERE scope=?1 AND entity_kind='route'"
+            " AND json_extract(canonical_json,'$.data.isDefault')=1 AND json_extract(canonical_json,'$.deckId') IN ("
+            "SELECT json_extract(canonical_json,'$.deckId') FROM local_server_shadows WHERE scope=?1"
+            " AND entity_kind='card' AND entity_id IN (SELECT value FROM json_each(?2)))",
+            scope, Json(cards).dump()));
     Places places;
     for (const Json& route : routes) {
         const auto add = [&](const Json& items, const Json& section) {

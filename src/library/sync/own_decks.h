@@ -8,8 +8,9 @@
 #include "base/library_error.h"
 #include "base/sqlite.h"
 
-// The route or selection through which cards were learned is gone, and the cards are not. What was done with them counts
-// on the default routes of their own decks, as a run or test for each deck. These are over: nobody can go on with them.
+// The route or selection through which cards were learned is gone, and the cards are not. What was done with them
+// counts on the default routes of their own decks, as a run or test for each deck. These are over: nobody can go on
+// with them.
 namespace library::sync {
 
 struct OnOwnDecks {
