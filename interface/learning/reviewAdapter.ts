@@ -90,6 +90,7 @@ interface AnswerBasis {
   utc: number
   deviceId: string
   deviceSequence: number
+  localOnly: boolean
 }
 
 export type SendReview = <Answer>(request: Record<string, unknown>) => Promise<Answer>
@@ -101,9 +102,9 @@ const commitRounds = 3
 const longestSession = 86_400
 const inOneSitting = ({ actionUtc }: ReviewAction, now: number) => Math.abs(now - actionUtc) < longestSession
 
-const known = (item: RecallItem, now: number): RecallItem => {
-  const isKnown = ({ sync, actionUtc }: ReviewAction) => sync !== null || !isFromFuture(actionUtc, now)
-  return item.actions.every(isKnown) ? item : { ...item, actions: item.actions.filter(isKnown) }
+const known = (item: RecallItem, { utc, localOnly }: QueueAnswer | AnswerBasis): RecallItem => {
+  const isKnown = ({ sync, actionUtc }: ReviewAction) => sync !== null || !isFromFuture(actionUtc, utc)
+  return { ...item, localOnly, actions: item.actions.filter(isKnown) }
 }
 
 const answeredInSession = (action: ReviewAction, confirmed: Set<string>) =>
@@ -120,7 +121,7 @@ export function buildReviewQueue(answer: QueueAnswer, query: ReviewQuery): Revie
   let pending = 0
   let last: { sequence: number; dueAt: string | null } | undefined
   for (const item of answer.items) {
-    const replay = replayReviewState(known(item, answer.utc))
+    const replay = replayReviewState(known(item, answer))
     if (!answer.localOnly) pending += replay.pending.length
     const answered =
       answer.sessionId &&
@@ -164,7 +165,7 @@ export function createReviewAdapter(send: SendReview, learningChanged: () => voi
   async function summary(deckId: string): Promise<ReviewSummary> {
     const answer = await send<QueueAnswer>({ type: 'queue', query: { deckId }, remember: false })
     const due = answer.items.filter((item) =>
-      isReviewDue(replayReviewState(known(item, answer.utc)).state, answer.utc),
+      isReviewDue(replayReviewState(known(item, answer)).state, answer.utc),
     ).length
     const available = answer.items.length
     // Extra practice left open must not take the place of what is due.
@@ -182,7 +183,7 @@ export function createReviewAdapter(send: SendReview, learningChanged: () => voi
       if (basis.saved.rating === rating && basis.saved.recallItemId === id) return basis.saved
       throw new Error('Идентификатор оценки уже использован с другим ответом.')
     }
-    const item = known(basis.item, basis.utc)
+    const item = known(basis.item, basis)
     const shown = replayReviewState(item).state
     if (shown.version !== pending.expectedStateVersion) {
       throw new AnsweredElsewhere()

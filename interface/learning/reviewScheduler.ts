@@ -57,6 +57,8 @@ export interface ReplayableItem {
   state: ReviewState
   history: TimelineEntry[]
   actions: ReviewAction[]
+  /** Of a library without an account. */
+  localOnly?: boolean
 }
 
 export interface Replay {
@@ -228,7 +230,9 @@ export function replayReviewState(item: ReplayableItem, extra?: NewRating): Repl
   const confirmed = new Set<string>()
   for (const { actionId } of timeline.values()) if (actionId) confirmed.add(actionId)
   const pending = item.actions.filter((action) => action.sync === null && !confirmed.has(action.id))
-  const replayable = pending.filter((action) => action.recallRevision === item.recallRevision).map(deviceStep)
+  // A server refuses the rating of a text that has changed since, but takes all that was learned before the account.
+  const counts = (action: ReviewAction) => item.localOnly || action.recallRevision === item.recallRevision
+  const replayable = pending.filter(counts).map(deviceStep)
   if (extra) replayable.push(deviceStep(extra))
   replayable.sort(byTime)
 

@@ -1,7 +1,8 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test } from 'vitest'
+import type { CardBundle } from '@/document/types'
 import { startServer } from '../server/server.mjs'
 import { App, Key } from './driver'
-import { cardId, deckId, library, makeDeck, mutate } from './material'
+import { addCard, cardId, deckId, library, makeDeck, mutate } from './material'
 
 let app: App
 afterEach(() => app.close())
@@ -156,4 +157,86 @@ test('the statistics count what a learner far from home has just answered', asyn
   } finally {
     server.close()
   }
+})
+
+test('the same learning gives the same figures before and after the first sign-in', { timeout: 120_000 }, async () => {
+  const server = await startServer()
+  onTestFinished(() => void server.close())
+  app = await App.start({ server })
+  await makeDeck(app, 2)
+  const selection = '01JGZ6W2K3M4N5P6S000000001'
+  const chosen = { deckKind: 'selection', lineId: selection, title: 'Подборка', cardIds: [cardId(0), cardId(1)] }
+  await mutate(app, { kind: 'deck', action: 'create', id: selection, ...chosen })
+  await app.restart()
+  const open = (place: object) =>
+    app.eval(
+      (to) => void (document.querySelector('#app') as any).__vue_app__.config.globalProperties.$router.push(to),
+      place,
+    )
+  async function rate(questions: number, grade: string) {
+    for (; questions > 0; --questions) {
+      await app.click('text=Показать ответ')
+      await app.click(grade)
+    }
+    await shown('Повторение завершено')
+  }
+
+  for (const studied of [deckId, selection]) {
+    await open({ name: 'deck.study', params: { deckId: studied } })
+    await shown('1 / 4')
+    await next()
+    await shown('2 / 4')
+    await next()
+    for (let quiz = 0; quiz < 2; ++quiz) {
+      await answerQuiz(true)
+      await app.click('text=Дальше')
+    }
+    await app.click('text=На страницу колоды')
+    await app.find('text=Учить')
+  }
+  await app.click('text=Запустить повторение: 2 вопроса')
+  await rate(2, '.is-good')
+
+  const { bundle, localRevision } = await library<{ bundle: CardBundle; localRevision: number }>(app, {
+    type: 'card',
+    id: cardId(0),
+  })
+  bundle.recallItems[0]!.prompt = 'Столица Франции?'
+  await mutate(app, { kind: 'card', action: 'update', id: cardId(0), expectedLocalRevision: localRevision, bundle })
+  for (const number of [2, 3, 4]) await addCard(app, number)
+  await app.restart()
+  await openDeck()
+  // Nothing is due, and the corrected question goes on from where it was.
+  const launch = '.learning-actions > .btn:not(:disabled)'
+  await app.find(launch)
+  expect((await app.text(launch)).trim()).toBe('Запустить повторение')
+  await open({ name: 'review.session', query: { mode: 'extra', deckId } })
+  await rate(2, '.is-hard')
+
+  await open({ name: 'statistics' })
+  const figures = () =>
+    app.eval(() => {
+      const texts = (parts: string) =>
+        [...document.querySelectorAll<HTMLElement>(parts)].map((part) => part.innerText.replace(/\s+/g, ' ').trim())
+      return [
+        document.querySelector('.chart canvas')?.getAttribute('aria-label'),
+        ...texts('.stat-coverage > :not(:last-child), .stat-total, .stat-now button'),
+      ]
+    })
+  const tally = [
+    'Динамика обучения: 4 ответа на повторении, 4 открытых шага изучения.',
+    'Открыто шагов 4 из 7 57% материала маршрутов',
+    'Завершено маршрутов 2 100% учебных маршрутов',
+    'Всего вопросов: 2',
+    '0 назначено сейчас',
+    '0 новых вопросов',
+    '2 сложных последних ответа',
+  ]
+  await expect.poll(figures).toEqual(tally)
+
+  await app.invoke('session_login', { email: 'anna@example.org', password: 'secret' })
+  await app.restart()
+  await shown('Библиотека синхронизирована')
+  await open({ name: 'statistics' })
+  await expect.poll(figures, { timeout: 30_000 }).toEqual(tally)
 })

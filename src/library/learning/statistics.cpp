@@ -2,6 +2,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "base/json_list.h"
 #include "base/json_parts.h"
 #include "base/utc_seconds.h"
 #include "library/downloads/program_materials.h"
@@ -52,27 +53,34 @@ struct Opened {
     std::vector<std::int64_t> when;  // in every run: who studies a route again has learned on both days
 };
 struct Progress {
-    std::unordered_map<std::string, Opened> items;
+    bool local_only = false;
+    std::unordered_map<std::string, Opened> items;    // by `key`
     std::unordered_map<std::string, bool> completed;  // routes
 
-    void open(std::string_view item, std::string_view at, bool in_latest) {
+    // Without an account the items of a default route go by their cards' ids, and a card may be in several routes.
+    std::string key(std::string_view route, std::string_view item) const {
+        return std::string(local_only ? route : "").append(item);
+    }
+    void open(std::string_view route, std::string_view item, std::string_view at, bool in_latest) {
         if (at == "null") return;
-        Opened& opened = items[std::string(unquoted(item))];
+        Opened& opened = items[key(route, unquoted(item))];
         opened.in_latest |= in_latest;
         const auto seconds = utc_seconds(unquoted(at));
         if (seconds && std::ranges::find(opened.when, *seconds) == opened.when.end()) opened.when.push_back(*seconds);
     }
-    void open_run(std::string_view items, bool in_latest) {
+    void open_run(std::string_view route, std::string_view items, bool in_latest) {
         for (JsonParts item(items); item.next();) {
             const auto [id, at] = written_members(item.value(), {"routeItemId", "openedAt"});
-            open(id, at, in_latest);
+            open(route, id, at, in_latest);
         }
     }
 };
 
 // How far the learner is in the routes: what the server knows, and over it the runs of this device.
-Result<Progress> read_progress(sql::Connection& connection, std::int64_t scope, const std::string& decks) {
+Result<Progress> read_progress(sql::Connection& connection, std::int64_t scope, const std::string& decks,
+                               bool local_only) {
     Progress progress;
+    progress.local_only = local_only;
     TRY_LET(auto record,
             connection.query("SELECT kind,entry FROM local_learning_read_records WHERE scope=?1 AND deck_id IN "
                              "(" THESE_DECKS ") AND kind IN ('route_progress','route_item_progress','study_run')",
@@ -88,10 +96,10 @@ Result<Progress> read_progress(sql::Connection& connection, std::int64_t scope, 
             progress.completed[std::string(unquoted(route))] = at != "null";
         } else if (kind == "route_item_progress") {
             const auto [item, at] = written_members(data, {"routeItemId", "openedAt"});
-            progress.open(item, at, true);
+            progress.open({}, item, at, true);
         } else {
             const auto [items] = written_members(data, {"items"});
-            progress.open_run(items, false);
+            progress.open_run({}, items, false);
         }
     }
     TRY_LET(auto work, connection.query("SELECT route_id,run FROM local_learning_study_work WHERE scope=?1 "
@@ -104,25 +112,61 @@ Result<Progress> read_progress(sql::Connection& connection, std::int64_t scope, 
         TRY_LET(const std::string_view run, work.view(1));
         const auto [completed, items] = written_members(run, {"completedAt", "items"});
         progress.completed[std::string(route)] = completed != "null";
-        progress.open_run(items, true);
+        progress.open_run(route, items, true);
     }
 }
 
-// The routes in the first column: whether each is completed, and for each item its card, whether it is open and when it
-// was opened.
-Result<Json> route_items(sql::Statement routes, const Progress& progress) {
+// Routes, each the text of an object with its `id` and its `items`.
+using Routes = std::vector<std::string>;
+
+Result<Routes> server_routes(sql::Connection& connection, std::int64_t scope, const std::string& decks) {
+    return connection.rows<std::string>(
+        "SELECT json_extract(entry,'$.data.study.route') FROM local_learning_read_records "
+        "WHERE scope=?1 AND deck_id IN (" THESE_DECKS ") AND kind='assessment_definition'",
+        scope, decks);
+}
+
+// Without an account nobody sends definitions: the routes are those that the decks have now. The built-in deck is left
+// out, since nothing is kept of its study.
+Result<Routes> own_routes(sql::Connection& connection, std::int64_t scope) {
+    Routes routes;
+    const auto add = [&](const std::string& id, const Json& structure) {
+        WrittenList items;
+        for (const Json& section : elements(structure["sections"])) {
+            for (const Json& item : elements(section["items"])) items.add(item.dump());
+        }
+        for (const Json& item : elements(structure["unsectionedItems"])) items.add(item.dump());
+        routes.push_back(Json{{"id", id}, {"items", std::move(items).json()}}.dump());
+    };
+    TRY_LET(const auto decks, connection.rows<std::string>(
+                                  "SELECT id FROM local_decks WHERE scope=? AND installer_digest IS NULL", scope));
+    for (const std::string& deck : decks) {
+        TRY_LET(const auto stored,
+                connection.rows<std::string, Json>("SELECT id,structure FROM local_routes WHERE scope=? AND deck_id=?",
+                                                   scope, deck));
+        bool has_default = false;
+        for (const auto& [id, structure] : stored) {
+            add(id, structure);
+            has_default |= structure["isDefault"] == Json(true);
+        }
+        if (has_default) continue;
+        TRY_LET(const Json route, installation::default_route(connection, scope, deck));
+        add(deck, route["structure"]);
+    }
+    return routes;
+}
+
+// Whether each route is completed, and for each item its card, whether it is open and when it was opened.
+Json route_items(const Routes& routes, const Progress& progress) {
     WrittenList list;
     const Opened never;
-    while (true) {
-        TRY_LET(const bool found, routes.step());
-        if (!found) return std::move(list).json();
-        TRY_LET(const std::string_view route, routes.view(0));
+    for (const std::string& route : routes) {
         const auto [route_id, items] = written_members(route, {"id", "items"});
         const auto completed = progress.completed.find(std::string(unquoted(route_id)));
         WrittenList written;
         for (JsonParts item(items); item.next();) {
             const auto [id, card] = written_members(item.value(), {"id", "cardId"});
-            const auto known = progress.items.find(std::string(unquoted(id)));
+            const auto known = progress.items.find(progress.key(unquoted(route_id), unquoted(id)));
             const Opened& opened = known == progress.items.end() ? never : known->second;
             std::string text = "[";
             text.append(card).append(opened.in_latest ? ",1,[" : ",0,[");
@@ -135,6 +179,7 @@ Result<Json> route_items(sql::Statement routes, const Progress& progress) {
         const bool is_completed = completed != progress.completed.end() && completed->second;
         list.add((is_completed ? "[1," : "[0,") + std::move(written).text() + "]");
     }
+    return std::move(list).json();
 }
 
 // The cards of each deck, behind its id and title. Few lists of tags are used by many cards, so those come by
@@ -268,20 +313,11 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
     }
 
     TRY_LET(auto tests, server_tests(connection, scope, decks, access));
-    TRY_LET(
-        auto route_rows,
-        connection.query("SELECT json_extract(entry,'$.data.study.route') FROM local_learning_read_records "
-                         "WHERE scope=?1 AND deck_id IN (" THESE_DECKS ") AND kind='assessment_definition'"
-                         // Without an account nobody sends definitions: the runs know their own routes.
-                         // A route counts once, as its latest run has it.
-                         " UNION ALL SELECT json_extract(run,'$.route') FROM local_learning_study_work w"
-                         " WHERE scope=?1 AND deck_id IN (" THESE_DECKS ")"
-                         " AND NOT EXISTS(SELECT 1 FROM local_learning_study_work later WHERE later.scope=w.scope"
-                         " AND later.route_id=w.route_id AND (later.revision,later.id)>(w.revision,w.id))"
-                         " AND EXISTS(SELECT 1 FROM local_workspaces w WHERE w.id=?1 AND w.user_id='@installation')",
-                         scope, decks));
-    TRY_LET(const Progress progress, read_progress(connection, scope, decks));
-    TRY_LET(auto routes, route_items(std::move(route_rows), progress));
+    TRY_LET(const bool local_only, installation::owns_scope(connection, scope));
+    TRY_LET(const Routes known_routes,
+            local_only ? own_routes(connection, scope) : server_routes(connection, scope, decks));
+    TRY_LET(const Progress progress, read_progress(connection, scope, decks, local_only));
+    Json routes = route_items(known_routes, progress);
     TRY_LET(auto test_work, tests_on_device(connection, scope, decks, access, tests));
 
     TRY_LET(auto deck_list, list("SELECT json_object('id',id,'title',title,'folderId',folder_id,'kind',kind) "
@@ -299,7 +335,6 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
             connection.first_integer("SELECT count(*) FROM local_library_catalog_visible WHERE scope=? "
                                      "AND json_extract(metadata,'$.type') IN ('workspace','market')",
                                      scope));
-    TRY_LET(const bool local_only, installation::owns_scope(connection, scope));
     std::optional<std::int64_t> pending = 0;
     if (!local_only) {
         // The plus keeps SQLite to the index of what is unsettled: the learning of years is far more.

@@ -80,7 +80,7 @@ struct Records {
 // A list of the items, each with its review history and the answers given on this device.
 [[nodiscard]] Result<Json> enrich(sql::Connection& connection, std::int64_t scope, const Items& items);
 // What statistics need of items that only this device rated: for each card its id, then a list for each item: its id
-// and every rating that still counts.
+// and every rating, whatever the question's text was then.
 [[nodiscard]] Result<Json> ratings(sql::Connection& connection, std::int64_t scope);
 // What statistics need of an account's items. Those whose answers the server has still to count are enriched: the
 // interface replays them. Of the others only the figures are sent.
@@ -97,13 +97,6 @@ struct Recall {
 };
 // Those that may be asked, of a card's `recallItems`.
 std::vector<Recall> asked_recalls(std::string_view written);
-// What a recall asks, each part in its one spelling.
-struct Question {
-    std::string prompt, answer, context;
-    // Without an account, ratings belong to what was asked: another text is another question.
-    std::string revision() const;
-};
-[[nodiscard]] Result<Question> question_of(const Recall& recall);
 
 // 0 to 3, the best one last.
 inline int grade_number(std::string_view grade) {

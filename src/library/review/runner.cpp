@@ -82,6 +82,7 @@ struct Runner {
         return Json{{"deviceId", local_only ? context.workspace_id : context.account->device_id},
                     {"deviceSequence", next_sequence},
                     {"item", std::move(item)},
+                    {"localOnly", local_only},
                     {"utc", context.current_time}};
     }
 

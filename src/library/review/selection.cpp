@@ -99,6 +99,21 @@ Result<std::string> compact(std::string_view written) {
     return value.dump();
 }
 
+// What a recall asks, each part in its one spelling.
+struct Question {
+    std::string prompt, answer, context;
+
+    std::string revision() const { return store::fingerprint("[" + prompt + "," + answer + "," + context + "]"); }
+};
+
+Result<Question> question_of(const Recall& recall) {
+    Question question;
+    TRY_LET(question.prompt, compact(recall.prompt));
+    TRY_LET(question.answer, compact(recall.answer));
+    TRY_LET(question.context, compact(recall.context));
+    return question;
+}
+
 // Adds the recall items of the card in the row: all of them, or the one with the given id. Like the answers, they are
 // put together from the text of the card's document.
 Result<void> add_recall_items(Items& items, const sql::Statement& card, const std::optional<std::string>& deck,
@@ -178,16 +193,6 @@ std::vector<Recall> asked_recalls(std::string_view written) {
     }
     return recalls;
 }
-
-Result<Question> question_of(const Recall& recall) {
-    Question question;
-    TRY_LET(question.prompt, compact(recall.prompt));
-    TRY_LET(question.answer, compact(recall.answer));
-    TRY_LET(question.context, compact(recall.context));
-    return question;
-}
-
-std::string Question::revision() const { return store::fingerprint("[" + prompt + "," + answer + "," + context + "]"); }
 
 Result<Items> select_installation(sql::Connection& connection, std::int64_t scope, const Query& query,
                                   const std::optional<std::string>& item) {

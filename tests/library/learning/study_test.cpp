@@ -110,10 +110,13 @@ TEST_F(StudyTest, ARouteStudiedTwiceCountsOnceInTheStatistics) {
     learner.run("UPDATE local_learning_study_work SET run=json_set(replace(run,'2026-01-01','2025-12-31'),"
                 "'$.completedAt','2025-12-31T00:00:00Z') WHERE id=?",
                 first_run);
-    const Json both_days = test::json("[1767139200,1767225600]");
+    const auto item = [](const char* card, const char* opened) { return "['" + id(card) + "'," + opened + "]"; };
+    const char* twice = "1,[1767139200,1767225600]";
+    const char* never = "0,[]";
+    // The screen leaves out the card that is gone. Nobody has begun the deck's default route.
     EXPECT_EQ(learner.learning(Json{{"type", "statistics"}})["routes"],
-              Json::array({Json::array({0, Json::array({Json::array({id("AC1"), 1, both_days}),
-                                                        Json::array({id("AC2"), 1, both_days})})})}));
+              test::json("[[0,[" + item("AC1", twice) + "," + item("AC2", twice) + "," + item("ACX", never) +
+                         "]],[0,[" + item("AC1", never) + "," + item("AC2", never) + "]]]"));
 }
 
 }  // namespace
