@@ -10,15 +10,15 @@ import { addCard, makeDeck } from './material'
 let app: App
 afterEach(() => app.close())
 
-async function openSheets() {
-  await makeDeck(app, 3)
+async function openSheets({ cards = 3, paper = 'Горизонтальная', perSheet = 2 } = {}) {
+  await makeDeck(app, cards)
   await app.restart()
   await app.click('text=Столицы Европы')
   await app.find('text=Добавить карточку')
   await app.click('[aria-label="Действия: Столицы Европы"]')
   await app.click('text=Печать / PDF')
-  await app.click('text=Горизонтальная')
-  await app.click('text=2')
+  await app.click(`text=${paper}`)
+  await app.click(`text=${perSheet}`)
   await app.click('text=Открыть страницу печати')
   await app.find('.deck-print-card')
 }
@@ -57,40 +57,50 @@ test('a deck is laid out on sheets and handed to the print dialog', async () => 
   await app.ended()
 })
 
-/** What the pages of a PDF draw. */
-function drawn(file: string) {
+/** How many pages a PDF has, and how many of them have a text. */
+function pagesOf(file: string) {
   const bytes = readFileSync(file)
-  const streams = [...bytes.toString('latin1').matchAll(/FlateDecode[^]*?stream\r?\n/g)]
-  return streams
-    .map(({ 0: head, index }) =>
-      inflateSync(bytes.subarray(index + head.length), { finishFlush: 2 }).toString('latin1'),
-    )
-    .filter((page) => / Tf\n[^]* Tj/.test(page))
+  const written = bytes.toString('latin1')
+  const streams = [...written.matchAll(/FlateDecode[^]*?stream\r?\n/g)].map(({ 0: head, index }) =>
+    inflateSync(bytes.subarray(index + head.length), { finishFlush: 2 }).toString('latin1'),
+  )
+  return {
+    all: [written, ...streams].join().match(/\/Type \/Page\b/g)?.length,
+    withText: streams.filter((page) => / Tf\n[^]* Tj/.test(page)).length,
+  }
 }
 
-test('the system dialog prints landscape pages with what is on them', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'sorvela-printed-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
-  writeFileSync(join(folder, 'user-dirs.dirs'), `XDG_DOCUMENTS_DIR="${folder}"\n`)
-  app = await App.start({ env: { SORVELA_ANSWERS: '', XDG_CONFIG_HOME: folder } })
-  await openSheets()
-  await app.click('text=Печать / PDF')
+test.each([
+  { paper: 'Горизонтальная', cards: 1, perSheet: 1, sheets: 1 },
+  { paper: 'Горизонтальная', cards: 3, perSheet: 2, sheets: 2 },
+  { paper: 'Вертикальная', cards: 1, perSheet: 1, sheets: 1 },
+  { paper: 'Вертикальная', cards: 3, perSheet: 1, sheets: 3 },
+])(
+  'the system dialog prints a page for each sheet, with what is on it: $paper, $cards',
+  async ({ sheets, ...chosen }) => {
+    const folder = mkdtempSync(join(tmpdir(), 'sorvela-printed-'))
+    onTestFinished(() => rmSync(folder, { recursive: true }))
+    writeFileSync(join(folder, 'user-dirs.dirs'), `XDG_DOCUMENTS_DIR="${folder}"\n`)
+    app = await App.start({ env: { SORVELA_ANSWERS: '', XDG_CONFIG_HOME: folder } })
+    await openSheets(chosen)
+    await app.click('text=Печать / PDF')
 
-  const xdotool = (...words: (string | number)[]) =>
-    execFileSync('xdotool', words.map(String), { env: app.env, encoding: 'utf8' })
-  const dialog = xdotool('search', '--sync', '--onlyvisible', '--name', '^Print$').trim().split('\n')[0]!
-  const press = () => {
-    const place = xdotool('getwindowgeometry', '--shell', dialog)
-    const [x, y, width, height] = ['X', 'Y', 'WIDTH', 'HEIGHT'].map((name) =>
-      Number(place.split(`${name}=`)[1]!.match(/\d+/)),
-    )
-    xdotool('mousemove', x! + 80, y! + 86, 'click', 1, 'sleep', 0.3) // the only printer: a file
-    xdotool('mousemove', x! + width! - 50, y! + height! - 28, 'click', 1)
-  }
-  // The dialog finds its printers a moment after it has opened.
-  const pages = () => {
-    if (!existsSync(join(folder, 'output.pdf'))) press()
-    return drawn(join(folder, 'output.pdf'))
-  }
-  await expect.poll(pages, { timeout: 15_000, interval: 1000 }).toHaveLength(2)
-})
+    const xdotool = (...words: (string | number)[]) =>
+      execFileSync('xdotool', words.map(String), { env: app.env, encoding: 'utf8' })
+    const dialog = xdotool('search', '--sync', '--onlyvisible', '--name', '^Print$').trim().split('\n')[0]!
+    const press = () => {
+      const place = xdotool('getwindowgeometry', '--shell', dialog)
+      const [x, y, width, height] = ['X', 'Y', 'WIDTH', 'HEIGHT'].map((name) =>
+        Number(place.split(`${name}=`)[1]!.match(/\d+/)),
+      )
+      xdotool('mousemove', x! + 80, y! + 86, 'click', 1, 'sleep', 0.3) // the only printer: a file
+      xdotool('mousemove', x! + width! - 50, y! + height! - 28, 'click', 1)
+    }
+    // The dialog finds its printers a moment after it has opened.
+    const pages = () => {
+      if (!existsSync(join(folder, 'output.pdf'))) press()
+      return pagesOf(join(folder, 'output.pdf'))
+    }
+    await expect.poll(pages, { timeout: 15_000, interval: 1000 }).toEqual({ all: sheets, withText: sheets })
+  },
+)
