@@ -31,6 +31,7 @@ const press = () =>
     const next =
       buttons.find((button) => ways.test(button.textContent!.trim())) ??
       page.querySelector<HTMLButtonElement>('.session-arrow--next:not(:disabled)')
+    if (next?.title) sessionStorage.setItem(next.title, 'pressed')
     next?.click()
     return title
   })
@@ -67,6 +68,7 @@ test('a learner goes through a program, half of it without the server', { timeou
   await connect()
   await expect.poll(waiting, { timeout: 30_000 }).toEqual(['0'])
   await learnUntil('Программа завершена')
+  expect(await app.eval(() => Object.keys(sessionStorage))).toContain('Завершить работу с конспектом')
   const refused = "SELECT sync_receipt FROM local_outbox WHERE json_extract(sync_receipt,'$.status')!='applied'"
   expect(app.sql(refused)).toEqual([])
 })
