@@ -6,13 +6,15 @@ import { withWindows } from './window'
 
 const open = `const begun = performance.now()
   document.querySelector('#app').__vue_app__.config.globalProperties.$router.push({ name: 'statistics' })
-  while (!document.querySelector('.stat-figures')) await frame()
+  // A canvas is given its size when its chart is drawn.
+  const charts = () => [...document.querySelectorAll('.chart canvas')]
+  while (!charts().length || !charts().every((canvas) => canvas.style.width)) await frame()
   await frame() // which begins when the last one is painted
   return performance.now() - begun`
 
 const rounds = 7
 const figure = (name: string, times: number[], whose: string): Figure => ({
-  ...{ name, value: median(times), aim: 500 },
+  ...{ name, value: median(times), aim: 600 },
   note: `ms to open the screen after 100,000 ratings${whose}`,
 })
 
@@ -50,7 +52,7 @@ async function withAccount() {
   }
 }
 
-/** From leaving the library to the painted figures, in a library of 10,000 cards with 100,000 ratings. */
+/** From leaving the library to the painted figures and charts, in a library of 10,000 cards with 100,000 ratings. */
 export default async (): Promise<Figure[]> => [
   figure('statistics', await withoutAccount(), ''),
   figure('statistics, account', await withAccount(), ', all of them synchronised'),
