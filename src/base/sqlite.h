@@ -109,7 +109,8 @@ template <typename... Columns>
 using Row = std::conditional_t<sizeof...(Columns) == 1, std::tuple_element_t<0, std::tuple<Columns...>>,
                                std::tuple<Columns...>>;
 
-// The one database connection. Not thread-safe: whoever uses it holds the mutex that guards it.
+// A database connection. Not thread-safe: whoever uses it holds the mutex that guards it, or has opened it for one
+// thread alone.
 class Connection {
 public:
     [[nodiscard]] static Result<Connection> open(const std::filesystem::path& path,

@@ -8,7 +8,8 @@
 
 namespace store {
 
-// The profile's database: the one connection to "session.sqlite3", opened once per process.
+// The profile's database: the one connection that writes "session.sqlite3", opened once per process. Statistics read
+// the file beside it, on connections of their own (`library::Command::reads_for_long`).
 // Nobody runs VACUUM on it: the card search is keyed by rowids that VACUUM may renumber.
 class Store {
 public:
