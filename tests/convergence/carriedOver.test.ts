@@ -166,6 +166,30 @@ test('no rating, run or test is lost, wherever the cards were learned', async ()
   expect((await device.library()).routes.find(({ id }) => id === mistakes)!.structure.title).toBe('Мои ошибки')
 })
 
+test('cards that were studied through a selection make as many steps after the sign-in as before', async () => {
+  const chance = new Chance(1)
+  const [device] = devices
+  device.signedOut = true
+  const deck = await new Editing(chance, device).deckToLearn(2)
+  const cardIds = (await device.library()).cards.filter(({ deckId }) => deckId === deck).map(({ id }) => id)
+  const id = chance.id()
+  const change = { kind: 'deck', action: 'create', id, deckKind: 'selection', lineId: id, title: 'Подборка', cardIds }
+  await device.command({ type: 'mutate', operation: chance.uuid(), change })
+  const learner = new Learner(chance, device)
+  device.clock = -100
+  await learner.studyAll(id)
+  device.clock = 0
+  await learner.studyAll(deck)
+  const steps = async () => {
+    const { routes } = await device.learning<any>({ type: 'statistics' })
+    return routes.flatMap(([, items]: any) => items.flatMap(([, , openings]: any) => openings))
+  }
+  expect(await steps()).toHaveLength(4)
+  await device.signIn()
+  await device.settle(3)
+  expect(await steps()).toHaveLength(4)
+})
+
 test('study and tests of an outdated route reach the account, and go on', async () => {
   const chance = new Chance(3)
   const [first, second] = devices

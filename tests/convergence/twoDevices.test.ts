@@ -59,32 +59,35 @@ function told(device: LocalDevice, name: string) {
   return heard
 }
 
-test.for(['merged', 'sent anew'])("a new card goes before the deck's edit that makes it the cover: %s", async (road) => {
-  const { title } = living('deck')[0].data
-  if (road === 'merged') await changeDeck(a, title, { description: 'От А' })
-  await settle(a)
-  await changeDeck(b, 'От Б')
-  const coverCardId = await addCard(b)
-  await changeDeck(b, 'От Б', { coverCardId })
-  await addCard(b)
-  const refusals: string[] = []
-  b.witness = { stored() {}, answered: (_, { code }) => void refusals.push(code) }
-  if (road === 'sent anew') {
-    b.trouble = { ...losingAnswers, afterRequest: async () => server.do.newGeneration!() }
-    await b.flush()
-    b.trouble = undefined
-    // The card can't go at first, so it is not by chance that it comes before the cover.
-    server.do.plan!(email, { limits: { personal_cards: 0 } })
+test.for(['merged', 'sent anew'])(
+  "a new card goes before the deck's edit that makes it the cover: %s",
+  async (road) => {
+    const { title } = living('deck')[0].data
+    if (road === 'merged') await changeDeck(a, title, { description: 'От А' })
+    await settle(a)
+    await changeDeck(b, 'От Б')
+    const coverCardId = await addCard(b)
+    await changeDeck(b, 'От Б', { coverCardId })
+    await addCard(b)
+    const refusals: string[] = []
+    b.witness = { stored() {}, answered: (_, { code }) => void refusals.push(code) }
+    if (road === 'sent anew') {
+      b.trouble = { ...losingAnswers, afterRequest: async () => server.do.newGeneration!() }
+      await b.flush()
+      b.trouble = undefined
+      // The card can't go at first, so it is not by chance that it comes before the cover.
+      server.do.plan!(email, { limits: { personal_cards: 0 } })
+      await settle(b)
+      server.do.plan!(email, { limits: null })
+    }
     await settle(b)
-    server.do.plan!(email, { limits: null })
-  }
-  await settle(b)
-  await atRest(b)
-  expect(refusals).not.toContain('missing')
-  const description = road === 'merged' ? 'От А' : null
-  expect(living('deck')[0].data).toMatchObject({ title: 'От Б', description, coverCardId })
-  expect(living('card')).toHaveLength(5)
-})
+    await atRest(b)
+    expect(refusals).not.toContain('missing')
+    const description = road === 'merged' ? 'От А' : null
+    expect(living('deck')[0].data).toMatchObject({ title: 'От Б', description, coverCardId })
+    expect(living('card')).toHaveLength(5)
+  },
+)
 
 test("an edit with an image that nobody has any more doesn't hold the card's deletion back", async () => {
   const [card] = await cardsOf(a, await new Editing(chance, a).illustratedDeck())
@@ -160,7 +163,8 @@ test.for([
   await remove(a, through === 'route' ? 'route' : 'deck', id)
   await settle(a)
   // The beginnings of the run and of the test.
-  if (refusal) server.faults.push({ match: 'POST /sync/push', times: 2, receipt: { status: 'conflict', code: refusal } })
+  if (refusal)
+    server.faults.push({ match: 'POST /sync/push', times: 2, receipt: { status: 'conflict', code: refusal } })
   await settle(b, a)
   await atRest(b)
 

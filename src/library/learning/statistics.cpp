@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <set>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/json_list.h"
 #include "base/json_parts.h"
@@ -49,29 +50,36 @@ Json hidden_test(const Json& work) {
 }
 
 struct Opened {
-    bool in_latest = false;          // run of its route
-    std::vector<std::int64_t> when;  // in every run: who studies a route again has learned on both days
+    bool in_latest = false;             // run of its route
+    std::vector<std::int64_t> when;     // in every run: who studies a route again has learned on both days
+    std::optional<std::int64_t> first;  // as the server tells it, also without a run
 };
 struct Progress {
     bool local_only = false;
     std::unordered_map<std::string, Opened> items;    // by `key`
     std::unordered_map<std::string, bool> completed;  // routes
+    std::unordered_set<std::int64_t> in_runs;         // when anything was opened
 
     // Without an account the items of a default route go by their cards' ids, and a card may be in several routes.
     std::string key(std::string_view route, std::string_view item) const {
         return std::string(local_only ? route : "").append(item);
     }
-    void open(std::string_view route, std::string_view item, std::string_view at, bool in_latest) {
+    void open_item(std::string_view item, std::string_view at) {
         if (at == "null") return;
-        Opened& opened = items[key(route, unquoted(item))];
-        opened.in_latest |= in_latest;
-        const auto seconds = utc_seconds(unquoted(at));
-        if (seconds && std::ranges::find(opened.when, *seconds) == opened.when.end()) opened.when.push_back(*seconds);
+        Opened& opened = items[key({}, unquoted(item))];
+        opened.in_latest = true;
+        opened.first = utc_seconds(unquoted(at));
     }
-    void open_run(std::string_view route, std::string_view items, bool in_latest) {
-        for (JsonParts item(items); item.next();) {
+    void open_run(std::string_view route, std::string_view run_items, bool in_latest) {
+        for (JsonParts item(run_items); item.next();) {
             const auto [id, at] = written_members(item.value(), {"routeItemId", "openedAt"});
-            open(route, id, at, in_latest);
+            if (at == "null") continue;
+            Opened& opened = items[key(route, unquoted(id))];
+            opened.in_latest |= in_latest;
+            const auto seconds = utc_seconds(unquoted(at));
+            if (!seconds || std::ranges::count(opened.when, *seconds) != 0) continue;
+            opened.when.push_back(*seconds);
+            in_runs.insert(*seconds);
         }
     }
 };
@@ -96,7 +104,7 @@ Result<Progress> read_progress(sql::Connection& connection, std::int64_t scope, 
             progress.completed[std::string(unquoted(route))] = at != "null";
         } else if (kind == "route_item_progress") {
             const auto [item, at] = written_members(data, {"routeItemId", "openedAt"});
-            progress.open({}, item, at, true);
+            progress.open_item(item, at);
         } else {
             const auto [items] = written_members(data, {"items"});
             progress.open_run({}, items, false);
@@ -130,13 +138,8 @@ Result<Routes> server_routes(sql::Connection& connection, std::int64_t scope, co
 // out, since nothing is kept of its study.
 Result<Routes> own_routes(sql::Connection& connection, std::int64_t scope) {
     Routes routes;
-    const auto add = [&](const std::string& id, const Json& structure) {
-        WrittenList items;
-        for (const Json& section : elements(structure["sections"])) {
-            for (const Json& item : elements(section["items"])) items.add(item.dump());
-        }
-        for (const Json& item : elements(structure["unsectionedItems"])) items.add(item.dump());
-        routes.push_back(Json{{"id", id}, {"items", std::move(items).json()}}.dump());
+    const auto add = [&](const std::string& id, Json::Array items) {
+        routes.push_back(Json{{"id", id}, {"items", std::move(items)}}.dump());
     };
     TRY_LET(const auto decks, connection.rows<std::string>(
                                   "SELECT id FROM local_decks WHERE scope=? AND installer_digest IS NULL", scope));
@@ -144,14 +147,27 @@ Result<Routes> own_routes(sql::Connection& connection, std::int64_t scope) {
         TRY_LET(const auto stored,
                 connection.rows<std::string, Json>("SELECT id,structure FROM local_routes WHERE scope=? AND deck_id=?",
                                                    scope, deck));
+        TRY_LET(const Json whole, installation::default_route(connection, scope, deck));
+        const Json::Array& cards = elements(whole["structure"]["unsectionedItems"]);
         bool has_default = false;
         for (const auto& [id, structure] : stored) {
-            add(id, structure);
-            has_default |= structure["isDefault"] == Json(true);
+            Json::Array items;
+            for (const Json& section : elements(structure["sections"])) {
+                std::ranges::copy(elements(section["items"]), std::back_inserter(items));
+            }
+            std::ranges::copy(elements(structure["unsectionedItems"]), std::back_inserter(items));
+            if (structure["isDefault"] == Json(true)) {
+                has_default = true;
+                // Cards that came after it was imported or arranged belong to it as well.
+                std::unordered_set<std::string> listed;
+                for (const Json& item : items) listed.emplace(item["cardId"].text());
+                std::ranges::copy_if(cards, std::back_inserter(items), [&](const Json& card) {
+                    return !listed.contains(std::string(card["cardId"].text()));
+                });
+            }
+            add(id, std::move(items));
         }
-        if (has_default) continue;
-        TRY_LET(const Json route, installation::default_route(connection, scope, deck));
-        add(deck, route["structure"]);
+        if (!has_default) add(deck, cards);
     }
     return routes;
 }
@@ -170,6 +186,8 @@ Json route_items(const Routes& routes, const Progress& progress) {
             const Opened& opened = known == progress.items.end() ? never : known->second;
             std::string text = "[";
             text.append(card).append(opened.in_latest ? ",1,[" : ",0,[");
+            // A sign-in opens the cards of a studied selection on their own decks too: that is no second step.
+            if (opened.first && !progress.in_runs.contains(*opened.first)) text += std::to_string(*opened.first);
             for (const std::int64_t seconds : opened.when) {
                 if (text.back() != '[') text += ',';
                 text += std::to_string(seconds);

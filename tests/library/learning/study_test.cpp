@@ -117,6 +117,13 @@ TEST_F(StudyTest, ARouteStudiedTwiceCountsOnceInTheStatistics) {
     EXPECT_EQ(learner.learning(Json{{"type", "statistics"}})["routes"],
               test::json("[[0,[" + item("AC1", twice) + "," + item("AC2", twice) + "," + item("ACX", never) +
                          "]],[0,[" + item("AC1", never) + "," + item("AC2", never) + "]]]"));
+
+    // As in an imported deck, to which a card was added.
+    learner.run("UPDATE local_routes SET structure=json_object('isDefault',json('true'),'unsectionedItems',"
+                "json_array(json_object('id','step','cardId',?)))",
+                id("AC2"));
+    EXPECT_EQ(learner.learning(Json{{"type", "statistics"}})["routes"],
+              test::json("[[0,[" + item("AC2", never) + "," + item("AC1", never) + "]]]"));
 }
 
 }  // namespace
