@@ -1,6 +1,6 @@
 import type { CardAsset, CardBundle, DrawingStroke } from '@/document/types'
 import { card, code, diagram, drawing, formula, image, shape, table, text } from './build'
-import { diagramSources } from './diagrams'
+import { diagramSources, longDiagrams } from './diagrams'
 import { hostileHtml } from './hostile'
 
 export interface Sample {
@@ -285,6 +285,13 @@ export const samples: Sample[] = [
   { name: 'drawing-portrait', bundle: card('portrait', drawnParts) },
   { name: 'drawing-landscape', bundle: card('landscape', drawnParts) },
   ...diagrams,
+  {
+    name: 'diagrams-long',
+    bundle: card(
+      'landscape',
+      Object.values(longDiagrams).map((source, index) => diagram(places[index]!, source)),
+    ),
+  },
   { name: 'diagram-states', bundle: diagramStates },
   { name: 'hostile', bundle: hostile },
 ]

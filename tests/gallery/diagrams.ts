@@ -112,3 +112,19 @@ export const diagramSources: { source: string; theme?: DiagramTheme }[] = [
   { source: 'flowchart LR\n  A[Начало] --> B[Результат]', theme: 'neutral' },
   { source: 'flowchart LR\n  A[Тёмная тема] --> B{Выбор} --> C', theme: 'dark' },
 ]
+
+const lines = (amount: number, line: (index: number) => string, between = '\n') =>
+  Array.from({ length: amount }, (_, index) => line(index)).join(between)
+
+/** Long to write and quick to draw: little of them is drawn as text. */
+export const longDiagrams = {
+  styles: `flowchart TD
+${lines(24, (n) => `  N${n}[Шаг ${n}] --> N${(n + 1) % 24}`)}
+${lines(24, (n) => `  style N${n} fill:#e8f0fe,stroke:#3367d6,stroke-width:2px,color:#202124`)}
+${lines(24, (n) => `  linkStyle ${n} stroke:#3367d6,stroke-width:2px,stroke-dasharray:3`)}`,
+  oneLine: `graph TD;${lines(33, (n) => `Раздел${n >> 1}[Раздел]-->Раздел${n + 1}[Глава];`, '')}`,
+  comments: `flowchart LR
+${lines(31, (n) => `  %% Замечание ${n}: этот шаг ещё надо обсудить с учениками, а потом переписать короче и гораздо проще`)}
+  A[Начало] --> B[Конец]`,
+  numbers: `xychart-beta\n  line [${lines(110, (n) => (1000 + 37.123 * n).toFixed(4), ',')}]`,
+}

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { longDiagrams } from '../../../tests/gallery/diagrams'
 import { checkDiagramSource } from './checkDiagramSource'
 import { highlightDiagramSource } from './highlightSource'
 import { mergeDiagramStyles } from './mergeDiagramStyles'
@@ -18,7 +19,8 @@ test.each([
 ])('%.40s is checked as %s', (source, message) => expect(checkDiagramSource(source)?.message).toBe(message))
 
 const many = (amount: number, line: string) => Array(amount).fill(line).join('\n')
-test.each([
+test.each<[string, boolean]>([
+  ...Object.values(longDiagrams).map((source): [string, boolean] => [source, true]),
   ['mindmap\n' + many(200, '  a'), true],
   ['mindmap\n' + many(4000, '  a'), false],
   ['flowchart LR\n' + many(400, 'A --> B'), true],
@@ -44,6 +46,14 @@ test.each([
   ['flowchart LR\n  A["' + 'x'.repeat(2000) + '"]', false],
   ['flowchart LR\n  A{' + many(600, 'одно слово за другим') + '}', false],
   ['flowchart LR\n  A -- ' + many(600, 'одно слово за другим') + ' --> B', false],
+  ['flowchart LR\n  A -->|' + many(600, 'одно слово за другим') + '| B', false],
+  ['flowchart LR\n  A -. ' + many(600, 'одно слово за другим') + ' .-> B', false],
+  ['flowchart LR\n  A>' + many(600, 'одно слово за другим') + ']', false],
+  ['flowchart LR\n  A["' + many(600, 'style одно] за-->другим') + '"]', false],
+  ['flowchart LR\n  subgraph ' + 'слово '.repeat(3000) + '\n  A\n  end', false],
+  ['flowchart LR\n  style ' + 'x'.repeat(2000) + ' fill:red', false],
+  ['%% Схема; черновик\nflowchart LR\n  A[' + many(600, 'одно слово за другим') + ']', false],
+  ['xychart-beta\n  x-axis [' + 'a,'.repeat(5000) + 'a]\n  bar [1]', false],
   ['kanban\n  План\n    A[' + many(600, 'одно слово за другим') + ']', false],
   [
     'stateDiagram-v2\n' + many(200, '  Новая --> Старая : позже') + '\n  note right of Новая\n  Начало\n  end note',

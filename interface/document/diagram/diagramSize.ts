@@ -1,6 +1,7 @@
 // Drawing holds up the whole window, and its cost grows faster than the diagram: these sizes take a few seconds.
 const mostItems = 700
 const mostItemsOf: Record<string, number> = { mindmap: 250, c4: 400, venn: 200 }
+const valuesInItem = 3
 const mostCells = 500
 const mostBits = 10_000
 const mostDays = 100_000
@@ -60,6 +61,33 @@ function walkedDays(lines: string[]): number {
   )
 }
 
+/** A text may go on over many lines, and within quotes it may hold any sign. */
+const textBefore = (end: string) => `((?:"[^"]*"|(?!${end})[^"])*)`
+
+/** What a flowchart has between the names of its nodes. Only what is caught in a group is drawn. */
+const flowchartSigns = new RegExp(
+  [
+    '(?:^|;) *(?:style +(\\S+)|(?:linkStyle|classDef|class|direction) |accTitle|accDescr *:)[^\\n;]*',
+    '<?(?:--+[-xo>]|==+[=xo>]|-?\\.+-[xo>]?|~~~+)',
+    `--${textBefore('--')}`,
+    `==${textBefore('==')}`,
+    `-\\.${textBefore('\\.-')}`,
+    `\\|${textBefore('\\|')}\\|?`,
+    `[[({>]${textBefore('[[\\](){}]')}`,
+    '"([^"]*)"',
+  ].join('|'),
+  'gm',
+)
+
+const isFlowchart = (kind: string) => /^(?:flowchart|graph|swimlane)/.test(kind)
+
+/** The source cut where a drawn text ends: mostly with its line, in the lists of a chart at each comma. */
+function piecesOf(source: string, kind: string): string[] {
+  if (!isFlowchart(kind)) return source.split(kind === 'xychart' ? /[\n,]/ : '\n')
+  const labels = [...source.matchAll(flowchartSigns)].map((groups) => groups.slice(1).join(''))
+  return [...labels, ...source.replace(flowchartSigns, '\n').split(/[\n;]/)]
+}
+
 /**
  * A text too wide for its place is measured anew for every word that is tried on a line, and a word for every letter:
  * the work grows with the square of both. Letters that are written as entities count for more.
@@ -67,12 +95,13 @@ function walkedDays(lines: string[]): number {
 function measuring(source: string, kind: string): number {
   const effort = (texts: string[], least: number) =>
     sum(texts.map((text) => (text.length > least ? (text.length + 3 * count(text, /[<>&]/g)) ** 2 : 0)))
-  const words = source.split(/[\s"]+/)
-  // Most texts end with their line; those in signs, and the notes of states, may go on over many.
-  const texts = /^(?:flowchart|graph|swimlane)/.test(kind)
-    ? source.split(/[[\](){}|"]|--|==|-\.|~~/)
+  const pieces = piecesOf(source, kind)
+  const words = pieces.flatMap((piece) => piece.split(/[\s"]+/))
+  // Texts in signs, and the notes of states, may go on over many lines.
+  const texts = isFlowchart(kind)
+    ? pieces
     : [
-        ...source.split('\n'),
+        ...pieces,
         ...source.split('"').filter((_, index) => index % 2),
         ...(/^(?:mindmap|kanban)/.test(kind) ? (source.match(/[[({][^[\](){}]*/g) ?? []) : []),
         ...(kind === 'statediagram' ? source.split(/\bnote\b/).filter((text) => /\bend\s?$/.test(text)) : []),
@@ -89,7 +118,9 @@ function nesting(source: string): number {
 }
 
 /** Answers whether drawing the source would take longer than anybody waits. */
-export function isTooLarge(source: string): boolean {
+export function isTooLarge(text: string): boolean {
+  // The renderer drops lines of comment before it reads anything.
+  const source = text.replace(/^ *%%.+\n?/gm, '')
   const lines = source.split(/[\n;]/).filter((line) => /^\s*(?!%%)\S/.test(line))
   const kind = /^\s*(c4|[a-z]+)/i.exec(lines[0] ?? '')?.[1]!.toLowerCase() ?? ''
 
@@ -105,6 +136,8 @@ export function isTooLarge(source: string): boolean {
     items = count(written, /\S+/g) + sum(spaces)
   } else if (kind === 'journey') {
     items += count(source, /,/g)
+  } else if (kind === 'xychart') {
+    items += count(source, /,/g) / valuesInItem
   } else if (kind === 'timeline') {
     // Here every word lays out the whole page anew.
     const words = source.split(/[:\n]/).map((text) => count(text, /\S+/g))
