@@ -38,7 +38,7 @@ test('formulas, diagrams and their editors are loaded by the first card that nee
 })
 
 test('every kind of diagram is drawn', async () => {
-  for (let page = 1; page <= 6; page++) {
+  for (const page of [1, 2, 3, 4, 5, 6, 'long']) {
     await open(`diagrams-${page}`)
     expect(await states(), `diagrams-${page}`).toEqual(Array(4).fill('ready'))
   }
@@ -108,14 +108,17 @@ test('heaped cards are arranged so that nothing covers anything else, leaves the
   }
 })
 
-test('teachers’ cards keep what they say when they are arranged, even where a page is too small for all of it', async () => {
-  type Page = {
-    lessonNames(): Promise<string[]>
-    arrangeCard(name: string): Promise<{ status: string; problems: string[] }>
-  }
-  for (const name of await app.eval(() => (window as unknown as Page).lessonNames())) {
-    const { status, problems } = await app.eval((card) => (window as unknown as Page).arrangeCard(card), name)
-    const expected = name.startsWith('длинная-') ? 'partial (1 left)' : 'fitted'
-    expect({ name, status, problems }).toEqual({ name, status: expected, problems: [] })
-  }
-})
+test(
+  'teachers’ cards keep what they say when they are arranged, even where a page is too small for all of it',
+  { timeout: 180_000 },
+  async () => {
+    type Page = {
+      lessonOutcomes(): Promise<Record<string, string>>
+      arrangeCard(name: string): Promise<{ status: string; problems: string[] }>
+    }
+    for (const [name, outcome] of Object.entries(await app.eval(() => (window as unknown as Page).lessonOutcomes()))) {
+      const { status, problems } = await app.eval((card) => (window as unknown as Page).arrangeCard(card), name)
+      expect({ name, status, problems }).toEqual({ name, status: outcome, problems: [] })
+    }
+  },
+)

@@ -9,7 +9,7 @@ import { runCardLayout } from '@/ai/layout/runCardLayout'
 import { pageBox, type Box } from '@/editor/model/blockGeometry'
 import type { PageChoice } from '@/ai/layout/layoutInput'
 import { picture } from './cards'
-import { lessons, overfull, type Meaning } from './lessons'
+import { figures, lessons, overfull, type Meaning } from './lessons'
 import { madeCard } from './made'
 import { brokenIn } from './meaning'
 
@@ -87,13 +87,15 @@ async function show(bundle: CardBundle): Promise<HTMLElement> {
   return host
 }
 
+const named = [...lessons, ...overfull, ...figures]
+
 function cardOf(given: number | string | CardBundle): { bundle: CardBundle; says: Meaning } {
   if (typeof given === 'number') return { bundle: madeCard(given, picture), says: {} }
-  if (typeof given === 'string') return [...lessons, ...overfull].find(({ name }) => name === given)!
+  if (typeof given === 'string') return named.find(({ name }) => name === given)!
   return { bundle: { ...given, document: normalizeDocument(given.document) }, says: {} }
 }
 
-export const lessonNames = () => [...lessons, ...overfull].map(({ name }) => name)
+export const lessonOutcomes = () => Object.fromEntries(named.map(({ name, outcome }) => [name, outcome]))
 
 /** A made-up card by its number, a teacher's by its name, or any other card. */
 export async function arrangeCard(
@@ -117,7 +119,7 @@ export async function arrangeCard(
       ? faultsOf(after, document, found.status === 'fitted')
       : []
   if ([...wordsOf(after)].sort().join('') !== [...wordsOf(before)].sort().join('')) problems.push('words were lost')
-  problems.push(...brokenIn(document, says))
+  problems.push(...brokenIn(document, { bundle, says }))
   body.style.zoom = '0.45' // both in one window
   const status = found.partialDocument ? `partial (${found.remainingProblems} left)` : found.status
   const attempts = found.report.attempts.map(

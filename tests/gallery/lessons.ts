@@ -1,8 +1,10 @@
 // Cards as teachers make them, before they ask for an arrangement. Here places mean something: what stands side by side,
 // below or at the end of an arrow belongs together. Each card says of itself what has to stay true.
+import { storedPoints } from '@/document/drawing'
 import type { Point } from '@/document/geometry'
+import { gridCell, standardPage } from '@/document/page'
 import type { CardBundle, CardNode, Orientation } from '@/document/types'
-import { card, code, diagram, formula, image, shape, table, text, type Place } from './build'
+import { card, code, diagram, drawing, formula, image, shape, table, text, type Place } from './build'
 import { picture } from './cards'
 
 /** Names of blocks. */
@@ -17,16 +19,27 @@ export interface Meaning {
   rows?: string[][]
   /** What is read one after the other, wherever it stands. */
   order?: string[]
+  /** What was drawn as one: the parts of each keep their widths and their places to each other. */
+  figures?: string[][]
 }
 
 export interface Lesson {
   name: string
   bundle: CardBundle
   says: Meaning
+  /** What a search for an arrangement has to answer. */
+  outcome: string
 }
 
-const lesson = (name: string, page: Orientation, nodes: Record<string, CardNode>, says: Meaning): Lesson => ({
+const lesson = (
+  name: string,
+  page: Orientation,
+  nodes: Record<string, CardNode>,
+  says: Meaning,
+  outcome = 'fitted',
+): Lesson => ({
   name,
+  outcome,
   says,
   bundle: card(
     page,
@@ -75,6 +88,7 @@ export const lessons: Lesson[] = [
       ],
       order: ['title', 'heat', 'note'],
     },
+    'unchanged',
   ),
   lesson(
     'царства',
@@ -242,6 +256,7 @@ export const lessons: Lesson[] = [
         ['toJuice', 'juice', 'cell'],
       ],
     },
+    'unchanged',
   ),
   lesson(
     'сила',
@@ -357,6 +372,7 @@ export const lessons: Lesson[] = [
         ['flows', 'rain', 'sea'],
       ],
     },
+    'unchanged',
   ),
   lesson(
     'цикл-на-python',
@@ -451,6 +467,7 @@ export const lessons: Lesson[] = [
         ['two', 'cause', 'war'],
       ],
     },
+    'unchanged',
   ),
   lesson(
     'номера',
@@ -475,6 +492,7 @@ export const lessons: Lesson[] = [
       ],
       order: ['cool', 'cover', 'doctor'],
     },
+    'unchanged',
   ),
   lesson(
     'важно',
@@ -623,6 +641,7 @@ export const lessons: Lesson[] = [
         ['hunter', 'owl'],
       ],
     },
+    'unchanged',
   ),
   lesson(
     'схема-и-текст',
@@ -657,6 +676,145 @@ export const lessons: Lesson[] = [
   ),
 ]
 
+const centred = (place: Place, words: string) => text(place, `<p>${words}</p>`, { align: 'center' })
+const dot = (place: Place) => shape(place, 'ellipse', { fill: 'coral' })
+
+/** Level strokes of a pen on a landscape page, in its cells. */
+function underlines(...lines: [from: number, to: number, y: number][]): CardNode {
+  const strokes = lines.map(([from, to, y]) => {
+    const points = [from, to].map((x) => ({ x: x * gridCell, y: y * gridCell }))
+    return { color: 'accent', width: 'bold', points: storedPoints(points, standardPage('landscape')) } as const
+  })
+  return drawing(strokes)(card('landscape', []).document)
+}
+
+const introduction =
+  'Рассмотрите карточку и перескажите её своими словами. Потом закройте её и нарисуйте то же самое в тетради по памяти.'
+const task = 'Придумайте свой пример и объясните его соседу по парте. Если он не понял, вернитесь к началу карточки.'
+
+/** Each stands on a page between an introduction and a task. */
+const drawnParts: Record<string, { parts: Record<string, CardNode>; says?: Meaning }> = {
+  треугольник: {
+    parts: {
+      base: stroke(18, 30, 46, 30),
+      left: stroke(18, 30, 28, 15),
+      right: stroke(28, 15, 46, 30),
+      a: p([14, 31, 2, 2], 'A'),
+      b: p([27, 11, 2, 2], 'B'),
+      c: p([47, 31, 2, 2], 'C'),
+      side: p([38, 19, 8, 2], 'a = 5 см'),
+      long: p([28, 31, 8, 2], 'b = 7 см'),
+    },
+  },
+  'лента-времени': {
+    parts: {
+      axis: stroke(4, 20, 62, 20),
+      ...Object.fromEntries(
+        ['862 Призвание варягов', '988 Крещение Руси', '1147 Первая весть о Москве'].flatMap((event, index) => {
+          const [year, ...words] = event.split(' ')
+          const x = [6, 22, 46][index]!
+          return [
+            [`dot${index}`, dot([x + 5.5, 19, 2, 2])],
+            [`year${index}`, centred([x + 2, 16, 8, 2], `<b>${year}</b>`)],
+            [`event${index}`, centred([x, 22, 12, 4], words.join(' '))],
+          ]
+        }),
+      ),
+    },
+  },
+  пирамида: {
+    parts: Object.fromEntries(
+      ['Хищники', 'Травоядные', 'Растения'].flatMap((level, index) => {
+        const [x, y, w] = [23 - 8 * index, 14 + 6 * index, 20 + 16 * index]
+        return [
+          [`step${index}`, ground([x + 0.5, y + 0.5, w, 5], 'mint')],
+          [`level${index}`, centred([x + 1, y + 1, w - 2, 3], level)],
+        ]
+      }),
+    ),
+  },
+  'цифры-в-кругах': {
+    parts: Object.fromEntries(
+      ['Прочитайте условие', 'Составьте уравнение', 'Проверьте ответ'].flatMap((step, index) => {
+        const [x, y] = [4 + 10 * index, 14 + 6 * index]
+        return [
+          [`circle${index}`, dot([x - 0.5, y - 0.2, 3, 3])],
+          [`digit${index}`, p([x, y, 6, 2], `<b>${index + 1}</b>`)],
+          [`step${index}`, p([x + 7, y, 24, 2], step)],
+        ]
+      }),
+    ),
+    says: {
+      figures: [0, 1, 2].map((index) => [`circle${index}`, `digit${index}`]),
+      rows: [0, 1, 2].map((index) => [`digit${index}`, `step${index}`]),
+      order: ['step0', 'step1', 'step2'],
+    },
+  },
+  подчёркивания: {
+    parts: {
+      first: p([6, 15, 40, 2], 'Старый рыбак чинил на берегу порванную сеть.'),
+      second: p([7, 18, 40, 2], 'Ветер гнал по морю высокие волны.'),
+      ink: underlines([11.3, 15, 17.3], [15.5, 19, 17.3], [15.5, 19, 17.6], [7.5, 11, 20.3]),
+    },
+  },
+  'пометки-к-коду': {
+    parts: {
+      listing: code([2, 14, 30, 9], 'python', 'total = 0\nfor price in prices:\n    total += price\n\nprint(total)'),
+      start: p([33, 14, 28, 2], '← начинаем с нуля'),
+      add: p([33, 17, 28, 2], '← прибавляем цену'),
+      show: p([33, 20, 28, 2], '← выводим сумму'),
+    },
+  },
+  'сравнение-с-картинкой': {
+    parts: {
+      frog: h3([2, 13, 22, 2], 'Лягушка'),
+      toad: h3([26, 13, 22, 2], 'Жаба'),
+      smooth: p([2, 16, 22, 6], 'Кожа гладкая и влажная, живёт у самой воды.'),
+      dry: p([26, 16, 22, 6], 'Кожа сухая, в бугорках, живёт в садах и лесах.'),
+      jumps: p([2, 24, 22, 4], 'Далеко прыгает.'),
+      walks: p([26, 24, 22, 4], 'Чаще ходит шагом.'),
+      pond: photo([52, 13, 10, 7]),
+    },
+    says: {
+      columns: [
+        ['frog', 'smooth', 'jumps'],
+        ['toad', 'dry', 'walks'],
+      ],
+      rows: [
+        ['frog', 'toad'],
+        ['smooth', 'dry'],
+        ['jumps', 'walks'],
+      ],
+    },
+  },
+}
+
+const drawn = (suffix: string, outcome: string, around: Record<string, CardNode> = {}) =>
+  Object.entries(drawnParts).map(([name, { parts, says }]) =>
+    lesson(
+      name + suffix,
+      'landscape',
+      {
+        title: h1([1, 1, 60, 4], 'Посмотрите и запомните'),
+        introduction: p([2, 6, 60, 4], introduction),
+        ...parts,
+        task: p([2, 36, 60, 4], task),
+        ...around,
+      },
+      says ?? { figures: [Object.keys(parts)] },
+      outcome,
+    ),
+  )
+
+/** Cards whose places say more than rows and columns do. */
+export const figures: Lesson[] = [
+  ...drawn('', 'unchanged'),
+  ...drawn('-обрезано', 'fitted', { introduction: p([2, 6, 60, 2], introduction), task: p([2, 36, 60, 2], task) }),
+  // Only new places would make room for the task.
+  ...drawn('-тесно', 'fast_search_stopped', { task: p([2, 36, 10, 4], task) }),
+  ...drawn('-в-куче', 'fitted', { introduction: p([4, 35, 30, 5], introduction) }),
+]
+
 const source = Array.from({ length: 60 }, (_, line) => `step_${line + 1} = prepare(step_${line}, speed=${line * 3})`)
 
 /** No page holds all of these. What else is wrong with them can be mended. */
@@ -674,6 +832,7 @@ export const overfull: Lesson[] = [
       task: p([2, 32, 60, 4], 'Найдите шаг, на котором скорость больше сорока.'),
     },
     { order: ['title', 'about', 'listing', 'task'] },
+    'partial (1 left)',
   ),
   lesson(
     'длинная-формула',
@@ -690,5 +849,6 @@ export const overfull: Lesson[] = [
       ),
     },
     { order: ['title', 'series', 'about'] },
+    'partial (1 left)',
   ),
 ]

@@ -5,7 +5,7 @@ import { measureCard } from './measure'
 
 createApp(Gallery).mount('#app')
 Object.assign(window, {
-  lessonNames: async () => (await import('./arrange')).lessonNames(),
+  lessonOutcomes: async () => (await import('./arrange')).lessonOutcomes(),
   measureCard,
   hammer: async (...given: Parameters<typeof import('./hammer').hammer>) => (await import('./hammer')).hammer(...given),
   arrangeCard: async (...given: Parameters<typeof import('./arrange').arrangeCard>) =>

@@ -2,7 +2,7 @@
 import type { Point } from '@/document/geometry'
 import type { CardDocument, ShapeNode } from '@/document/types'
 import { lineEnds, overlaps, pageBox, unionBox, type Box } from '@/editor/model/blockGeometry'
-import type { Meaning } from './lessons'
+import type { Lesson } from './lessons'
 
 /** Cells that may lie between the tip of an arrow and its target, and between a caption and its picture. */
 const near = 2.1
@@ -18,7 +18,7 @@ const isInRow = (a: Box, b: Box) => share(a.y, a.h, b.y, b.h) > 0.3
 /** Columns are read one after the other. */
 const isBefore = (a: Box, b: Box) => isAbove(a, b) || isLeft(a, b)
 
-export function brokenIn({ nodes }: CardDocument, says: Meaning): string[] {
+export function brokenIn({ nodes }: CardDocument, { bundle, says }: Pick<Lesson, 'bundle' | 'says'>): string[] {
   const nodeOf = (id: string) => nodes.find((node) => node.id === id)!
   const boxOf = (id: string) => pageBox(nodeOf(id))
   const boxAround = (ids: readonly string[]) => unionBox(ids.map(nodeOf))
@@ -62,5 +62,10 @@ export function brokenIn({ nodes }: CardDocument, says: Meaning): string[] {
     expect(isRead, `${row.join(', ')} isn't one row`)
   }
   for (const [a, b] of pairs(says.order ?? [])) expect(isBefore(boxOf(a), boxOf(b)), `${b} comes before ${a}`)
+  const changeOf = (id: string) => {
+    const [now, before] = [nodeOf(id), bundle.document.nodes.find((node) => node.id === id)!]
+    return [now.x - before.x, now.y - before.y, now.w - before.w].join()
+  }
+  for (const [a, b] of (says.figures ?? []).flatMap(pairs)) expect(changeOf(a) === changeOf(b), `${b} has left ${a}`)
   return broken
 }

@@ -47,7 +47,9 @@ export default async (app: App) => {
     return [`${card.key}-plain`, bundleOf({ ...card, document: { ...card.document, nodes: heaped } })]
   }
   const wanted = process.env.CARDS?.split(',')
-  const lessons = await app.eval(() => (window as unknown as { lessonNames(): Promise<string[]> }).lessonNames())
+  type Lessons = { lessonOutcomes(): Promise<Record<string, string>> }
+  const outcomes = await app.eval(() => (window as unknown as Lessons).lessonOutcomes())
+  const lessons = Object.keys(outcomes)
   const all: [string, unknown][] = [
     ...lessons.map((name): [string, unknown] => [name, name]),
     ...cards.map((card): [string, unknown] => [card.key, bundleOf(card)]),
@@ -65,7 +67,7 @@ export default async (app: App) => {
     const found = await app.eval((card) => (window as unknown as Page).arrangeCard(card), card)
     await app.screenshot(join(folder, `${name}.png`))
     const { status, milliseconds, problems, attempts } = found
-    const isGood = (status === 'fitted' || status === 'unchanged') && !problems.length
+    const isGood = ['fitted', 'unchanged', outcomes[name]].includes(status) && !problems.length
     if (!isGood) failed++
     console.log([name, status, `${milliseconds} ms`, ...problems, attempts.at(-1)].join('; '))
     if (wanted) console.log(attempts.map((attempt) => `  ${attempt}`).join('\n'))

@@ -19,11 +19,20 @@ export function closeness(a: Box, b: Box, gap: number): number {
   return missing > tolerance ? missing : 0
 }
 
-/** A line parts its neighbours by standing close to them, and a caption stands close to its picture. */
-export function gapBetween({ relations }: LayoutInput, a: LayoutBlock, b: LayoutBlock, gap: number): number {
+/**
+ * A line parts its neighbours by standing close to them, and a caption stands close to its picture. So may whatever was
+ * put close on purpose.
+ */
+export function gapBetween(
+  { relations, deliberate }: LayoutInput,
+  a: LayoutBlock,
+  b: LayoutBlock,
+  gap: number,
+): number {
   const isPair = (...ids: string[]) => ids.includes(a.id) && ids.includes(b.id)
   const isJoined = relations.some(({ before, after, joined }) => joined && isPair(before, after))
-  return a.isLine || b.isLine || isJoined ? 0 : gap
+  if (a.isLine || b.isLine || isJoined) return 0
+  return deliberate && !closeness(a.source, b.source, 0) ? Math.max(0, gap - closeness(a.source, b.source, gap)) : gap
 }
 
 type PlacedBlock = Placed & { block: LayoutBlock }
@@ -73,7 +82,7 @@ export function checkLayoutCandidate(input: LayoutInput, { orientation, gap, pla
       right: least((part) => columns - part.x - part.w),
       bottom: least((part) => rows - part.y - part.h),
     }
-    const wanted = marginsOf(input)[block.panel ? 'backing' : 'content']
+    const wanted = marginsOf(input)[block.panel || (input.deliberate && block.rigid) ? 'backing' : 'content']
     const close = Object.entries(free).filter(([, cells]) => cells < wanted - tolerance)
     if (close.length) {
       const sides = Object.fromEntries(close.map(([side, cells]) => [side, (wanted - cells) * gridCell]))

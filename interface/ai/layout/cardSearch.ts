@@ -221,7 +221,7 @@ export class CardSearch {
   private async catalogue(gap: number, rewraps?: boolean, keepsSmallLabels?: boolean): Promise<Candidate[]> {
     const { input } = this
     const { stats } = this.run.log
-    if (input.composed) return []
+    if (input.composed || input.deliberate) return []
     const recipes = recipesFor(input)
     const questions = recipes.flatMap((recipe) =>
       widthsIn(recipe, gap)

@@ -130,7 +130,8 @@ export async function prepareCompaction(
   const fit: Compaction['fit'] = { objectFitOrientations: [], fitBudget: null }
   const rework = (reason: Refusal): Compaction => ({ status: 'admin_rework_recommended', reason, fit })
   // What can't move leaves no column whose height could be told.
-  if (input.composed || input.blocks.some(({ locked }) => locked)) return rework('non_text_fit_not_confirmed')
+  if (input.composed || input.deliberate || input.blocks.some(({ locked }) => locked))
+    return rework('non_text_fit_not_confirmed')
   const seen = await observe(bundle, signal)
   const problems = renderedProblems(bundle, input, sourceCandidate(input, gap), seen)
   const faulty = new Set(problems.flatMap(({ blocks }) => blocks))

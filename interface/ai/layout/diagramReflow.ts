@@ -16,7 +16,7 @@ export function reflowDiagrams(
   const { orientation } = input
   // A heading is read first, even when a line stands above it.
   const blocks = input.blocks.toSorted((a, b) => a.source.y - b.source.y)
-  if (input.composed || blocks.some(({ locked }) => locked)) return undefined
+  if (input.composed || input.deliberate || blocks.some(({ locked }) => locked)) return undefined
   const margins = marginsOf(input)
   const { rows } = pageCells(orientation)
   const bottomFor = ({ panel }: LayoutBlock) => rows - (panel ? margins.backing : margins.content)

@@ -8,7 +8,7 @@ const mostInset = 2
 /** An arrow points at what it would meet if it were longer by so many cells. */
 const mostReach = 3
 /** Letters of words that name a part of a picture, or an arrow. */
-const longestLabel = 40
+export const longestLabel = 40
 
 const insetsOf = (backing: Box, content: Box) => [
   content.x - backing.x,

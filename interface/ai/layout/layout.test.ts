@@ -52,7 +52,7 @@ test('moves as one what belongs together', () => {
   expect(blocks.map(({ id, nodeIds, rigid, lead }) => [id, nodeIds.length, rigid, lead])).toEqual([
     ['node:heading', 1, false, true],
     ['pair:panel', 2, false, false],
-    ['group:arrow', 2, true, false],
+    ['figure:0', 2, true, false],
   ])
 })
 
@@ -182,6 +182,20 @@ test('cut-off words of a group get more height unless its other blocks are in th
   } as unknown as Observation
   const { nodes } = withRoomInGroups(card.document, buildLayoutInput(card), seen)
   expect(nodes.map(({ h }) => h)).toEqual([4, 2, 2])
+})
+
+test('cut-off words of a figure get more height, but none beyond the shape that they stand on', () => {
+  const card = sampleCard([
+    shapeBlock('circle', { x: 10, y: 10, w: 8, h: 4, z: 0 }, 'ellipse'),
+    textBlock('within', { x: 11, y: 10, w: 6, h: 2 }),
+    textBlock('beside', { x: 18, y: 10, w: 10, h: 2 }),
+  ])
+  const seen = {
+    overflowing: new Map(['within', 'beside'].map((id) => [id, { code: 'render.node_overflow', pixels: 60 }])),
+    texts: new Map(['within', 'beside'].map((id) => [id, 5])),
+  } as unknown as Observation
+  const { nodes } = withRoomInGroups(card.document, buildLayoutInput(card), seen)
+  expect(nodes.map(({ h }) => h)).toEqual([4, 2, 5])
 })
 
 test.each([

@@ -3,12 +3,13 @@ import { richTextToPlain } from '@/document/richText'
 import type { CardBundle, CardDocument, CardNode, Orientation } from '@/document/types'
 import { isLine, pageBox, unionBox, type Box } from '@/editor/model/blockGeometry'
 import { checkLayoutCandidate } from './candidateCheck'
+import { figuresOf, hasPictureBesideColumns, isHeaped, isInFigure } from './figures'
 import { contentOfPanel, liesOn, joined } from './groups'
 import { pageCells, usableCells } from './surface'
 import { tiesOf } from './ties'
 import { inTextOrder, textOrderOf } from './textSplits'
-import type { LayoutBlock, LayoutInput } from './types'
-import { hangingTogether, unitsOf } from './units'
+import type { Figure, LayoutBlock, LayoutInput } from './types'
+import { boxAround, hangingTogether, unitsOf } from './units'
 
 const mostNodes = 24
 
@@ -60,7 +61,7 @@ const headingStart = /^\s*(<(?!h[0-3])[^>]*>\s*)*<h[1-3]/i
 const titleStart = /^\s*(<(?!h[0-3])[^>]*>\s*)*<h1/i
 
 /** The parts of a card that are arranged, in the order in which their places are read. */
-function blocksOf(nodes: readonly CardNode[], composed: boolean): LayoutBlock[] {
+function blocksOf(nodes: readonly CardNode[], composed: boolean, figures: readonly Figure[]): LayoutBlock[] {
   const blocks: LayoutBlock[] = []
   const add = (id: string, type: LayoutBlock['type'], parts: CardNode[], more: Partial<LayoutBlock> = {}) =>
     blocks.push({
@@ -75,15 +76,25 @@ function blocksOf(nodes: readonly CardNode[], composed: boolean): LayoutBlock[] 
       lead: false,
       ...more,
     })
+  figures.forEach(({ nodeIds, ink }, index) => {
+    const parts = nodes.filter(({ id }) => nodeIds.includes(id))
+    add(`figure:${index}`, 'group', parts, {
+      source: boxAround([...parts.map(pageBox), ...ink]),
+      parts: [...partsOf(parts, composed), ...ink],
+      rigid: true,
+      ...(ink.length && { locked: true }),
+    })
+  })
+  const rest = nodes.filter(({ id }) => !isInFigure(figures, id))
   const inPanel = new Set<string>()
-  for (const backing of nodes) {
-    const content = contentOfPanel(backing, nodes)
+  for (const backing of rest) {
+    const content = contentOfPanel(backing, rest)
     if (!content) continue
     inPanel.add(backing.id).add(content.id)
     const panel = { backingId: backing.id, contentId: content.id }
     add(`pair:${backing.id}`, content.type, [backing, content], { rigid: false, panel })
   }
-  for (const set of joined(nodes.filter(({ id }) => !inPanel.has(id)))) {
+  for (const set of joined(rest.filter(({ id }) => !inPanel.has(id)))) {
     const [first] = set as [CardNode]
     if (set.length === 1) add(`node:${first.id}`, first.type, set)
     else add(`group:${set.find(({ groupId }) => groupId)?.groupId ?? first.id}`, 'group', set)
@@ -142,9 +153,11 @@ function textRelations(blocks: readonly LayoutBlock[], chains: ReturnType<typeof
   )
 }
 
+/** Another form of a card keeps the figures of the card `asWritten`, though its texts may have grown into each other. */
 export function buildLayoutInput(
   bundle: Pick<CardBundle, 'document'>,
   { orientation = 'auto' }: { orientation?: PageChoice } = {},
+  asWritten?: LayoutInput,
 ): LayoutInput {
   checkArrangeable(bundle)
   const { card } = bundle.document
@@ -157,17 +170,29 @@ export function buildLayoutInput(
     return node && node.type === 'text' ? node.content.html : ''
   }
   const chains = textOrderOf(bundle.document)
-  const blocks = withLead(inTextOrder(blocksOf(nodes, composed), chains), card.orientation, htmlOf)
+  const blocksWith = (figures: readonly Figure[]) =>
+    withLead(inTextOrder(blocksOf(nodes, composed, figures), chains), card.orientation, htmlOf)
+  const heaped = isHeaped(nodes)
+  const figures = asWritten?.figures ?? figuresOf(bundle.document, blocksWith([]), heaped)
+  const blocks = blocksWith(figures)
   const ties = composed ? [] : tiesOf(blocks, htmlOf)
 
   const other = card.orientation === 'portrait' ? 'landscape' : 'portrait'
   // Strokes turn with the page, and handwriting on its side helps nobody.
   const isDrawnOn = bundle.document.nodes.some((node) => node.type === 'drawing' && node.strokes.length > 0)
   const keepsPage = composed || isDrawnOn || orientation === 'preserve' || blocks.some(({ locked }) => locked)
+  // Figures can go to the other page whole, if that is what the author asks for.
+  const isTurned = !keepsPage && orientation === other
+  const deliberate =
+    asWritten?.deliberate ??
+    (!heaped && ((figures.some(({ nodeIds }) => nodeIds.length) && !isTurned) || hasPictureBesideColumns(blocks)))
   const input: LayoutInput = {
     orientation: card.orientation,
     composed,
-    surfaces: keepsPage ? [card.orientation] : orientation === 'auto' ? [card.orientation, other] : [orientation],
+    figures,
+    deliberate,
+    surfaces:
+      keepsPage || deliberate ? [card.orientation] : orientation === 'auto' ? [card.orientation, other] : [orientation],
     blocks,
     relations: [],
     units: [],
@@ -178,8 +203,10 @@ export function buildLayoutInput(
     .filter(({ code }) => code === 'reading_order')
     .map(({ blocks: pair }) => pair.join())
   input.relations = [...relations.filter(({ before, after }) => !broken.includes([before, after].join())), ...ties]
-  const free = blocks.filter(({ lead }) => !lead)
-  input.units = composed || blocks.some(({ locked }) => locked) ? free : unitsOf(free, input.relations)
+  // Ink that marks no block is only in the way.
+  const read = blocks.filter(({ nodeIds }) => nodeIds.length)
+  const free = read.filter(({ lead }) => !lead)
+  input.units = composed || read.some(({ locked }) => locked) ? free : unitsOf(free, input.relations)
   return input
 }
 

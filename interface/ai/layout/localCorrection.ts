@@ -13,8 +13,8 @@ export function keptContent(input: LayoutInput, { source, panel, lead }: LayoutB
   const { columns } = pageCells(input.orientation)
   const usable = columns - 2 * margin
   const { x, y, w, h } = source
-  const width =
-    lead && !input.composed && w >= 0.7 * usable ? usable : Math.min(usable, Math.max(1, Math.floor(w - 2 * inset)))
+  const spreads = lead && !input.composed && !input.deliberate && w >= 0.7 * usable
+  const width = spreads ? usable : Math.min(usable, Math.max(1, Math.floor(w - 2 * inset)))
   const wanted = Math.floor(x + inset) + 0.5
   return {
     x: clamp(wanted, margin, columns - margin - width),
@@ -94,12 +94,12 @@ function withinMargins(input: LayoutInput): LayoutInput {
 
 /** The card with the small faults mended that come from placing blocks by hand. */
 export const straightened = (input: LayoutInput): LayoutInput =>
-  input.composed ? input : withinMargins({ ...input, blocks: parted(aligned(input.blocks)) })
+  input.composed || input.deliberate ? input : withinMargins({ ...input, blocks: parted(aligned(input.blocks)) })
 
 /** Whether somebody arranged the card, rather than left its blocks wherever they came to lie. */
 export function isArranged(input: LayoutInput): boolean {
-  const { blocks, composed } = straightened(input)
-  if (composed || blocks.length < 3) return true
+  const { blocks, composed, deliberate } = straightened(input)
+  if (composed || deliberate || blocks.length < 3) return true
   const heaps = hangingTogether(blocks, (a, b) => sharedPart(a.source, b.source) > 0.1)
   const inLine = blocks.filter((block) =>
     blocks.some(

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { lessons } from '../../../tests/gallery/lessons'
+import { figures, lessons } from '../../../tests/gallery/lessons'
 import { brokenIn } from '../../../tests/gallery/meaning'
 import { checkLayoutCandidate } from './candidateCheck'
 import { buildLayoutInput } from './layoutInput'
@@ -15,15 +15,19 @@ const sampleOf = ({ source }: LayoutBlock, w: number) => {
   return { w, h, mostH: h, fits: true }
 }
 
-test.each(lessons)('whatever becomes of the places, the card $name says the same', ({ bundle: { document }, says }) => {
-  const input = buildLayoutInput({ document })
-  const kept = isArranged(input) && correctLocally(input, 2, sampleOf)
-  const placed = recipesFor(input).flatMap((recipe) => place(input, recipe, 2, sampleOf) ?? [])
-  const sound = placed.filter((candidate) => !checkLayoutCandidate(input, candidate).length)
-  expect(sound.length).toBeGreaterThan(0)
-  for (const candidate of [...(kept ? [kept] : []), ...sound]) {
-    expect({ [candidate.recipe]: brokenIn(materialize(document, input, candidate), says) }).toEqual({
-      [candidate.recipe]: [],
-    })
-  }
-})
+test.each([...lessons, ...figures.filter(({ outcome }) => outcome !== 'fast_search_stopped')])(
+  'whatever becomes of the places, the card $name says the same',
+  (lesson) => {
+    const { document } = lesson.bundle
+    const input = buildLayoutInput({ document })
+    const kept = isArranged(input) && correctLocally(input, 2, sampleOf)
+    const placed = recipesFor(input).flatMap((recipe) => place(input, recipe, 2, sampleOf) ?? [])
+    const sound = placed.filter((candidate) => !checkLayoutCandidate(input, candidate).length)
+    expect(sound.length).toBeGreaterThan(0)
+    for (const candidate of [...(kept ? [kept] : []), ...sound]) {
+      expect({ [candidate.recipe]: brokenIn(materialize(document, input, candidate), lesson) }).toEqual({
+        [candidate.recipe]: [],
+      })
+    }
+  },
+)

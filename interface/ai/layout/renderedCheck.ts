@@ -2,6 +2,7 @@ import { gridCell } from '@/document/page'
 import type { CardBundle, CardDocument, CardNode } from '@/document/types'
 import { pageBox } from '@/editor/model/blockGeometry'
 import { checkLayoutCandidate, closeness } from './candidateCheck'
+import { isHeaped } from './figures'
 import type { DiagramInk, Observation } from './observation'
 import { leastLabelPixels } from './surface'
 import type { Candidate, LayoutInput, Problem } from './types'
@@ -52,6 +53,8 @@ export function renderedProblems(
   const least = leastLabelPixels(candidate.orientation)
   for (const { id: block, nodeIds } of input.blocks) {
     const report = (code: Problem['code'], deficit = gridCell) => problems.push({ code, blocks: [block], deficit })
+    const isMarked = input.figures.some((figure) => figure.ink.length && figure.nodeIds.includes(nodeIds[0]!))
+    if (isMarked && isHeaped(nodeIds.map((id) => nodes.get(id)!))) report('group_internal_overlap')
     for (const id of nodeIds) {
       if (!seen.ready) report('native_not_ready')
       else if (!seen.drawn.has(id)) report('native_node_coverage')

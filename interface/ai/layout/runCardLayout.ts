@@ -4,6 +4,7 @@ import { layoutHash } from './compactAnswer'
 import { prepareCompaction, type Compaction } from './compactRequest'
 import { isSmallLabel, withCompactFlowcharts } from './diagramGrowth'
 import { comparisonGap, type Evidence } from './evidence'
+import { isInFigure } from './figures'
 import { withRoomInGroups } from './groupRoom'
 import { buildLayoutInput, sourceCandidate } from './layoutInput'
 import { isArranged } from './localCorrection'
@@ -185,13 +186,14 @@ class LayoutRun {
   }
 
   private searchOf(source: Source, drawn: Observation) {
-    const input = source.document === this.bundle.document ? this.input : buildLayoutInput(source, this.options)
+    const input =
+      source.document === this.bundle.document ? this.input : buildLayoutInput(source, this.options, this.input)
     return new CardSearch(input, source, drawn, this.run)
   }
 
   /** A good card keeps its arrangement: only its texts get paragraphs and lists, as far as they have room for them. */
   private async structured(drawn: Observation): Promise<Arrangement | undefined> {
-    if (this.input.composed) return undefined
+    if (this.input.composed || this.input.deliberate) return undefined
     const { document } = this.bundle
     const [full, ...others] = textSources(document).filter((source) => source.document !== document)
     if (!full) return undefined
@@ -215,13 +217,17 @@ class LayoutRun {
     if (this.input.composed) {
       return this.searchOf({ representation: 'original', document, debt: 0 }, original).keep({ gap: 0 })
     }
-    const sources = textSources(document)
+    // A new paragraph would move words from under their marks.
+    const sources = textSources(document).slice(this.input.figures.some(({ nodeIds }) => nodeIds.length) ? -1 : 0)
     const searches = sources.map((source) => this.searchOf(source, original))
     const found = await this.arrange(searches)
     if (found) return found
 
     const small = this.run.baseline.problems.filter(isSmallLabel).flatMap(({ blocks }) => blocks)
-    const nodes = this.input.blocks.filter(({ id }) => small.includes(id)).flatMap(({ nodeIds }) => nodeIds)
+    const nodes = this.input.blocks
+      .filter(({ id }) => small.includes(id))
+      .flatMap(({ nodeIds }) => nodeIds)
+      .filter((id) => !isInFigure(this.input.figures, id))
     const closer = withCompactFlowcharts(document, new Set(nodes))
     const { debt } = sources.at(-1)!
     const compact =

@@ -7,9 +7,9 @@ export const backingMargin = 1.5
 /** A panel is this much wider than its content on every side. */
 export const panelInset = margin - backingMargin
 
-/** Who composed a card on a ground of its own has chosen its margins too. */
-export const marginsOf = ({ composed }: { composed: boolean }) =>
-  composed ? { content: 0.5, backing: 0 } : { content: margin, backing: backingMargin }
+/** Who composed a card on a ground of its own, or around a figure, has chosen its margins too. */
+export const marginsOf = ({ composed, deliberate }: { composed: boolean; deliberate: boolean }) =>
+  composed || deliberate ? { content: 0.5, backing: 0 } : { content: margin, backing: backingMargin }
 
 /** Smaller words in a diagram can't be read: in the page's own pixels, and in those of a usual window. */
 const leastLabel = 20

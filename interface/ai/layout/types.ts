@@ -42,10 +42,19 @@ export interface Relation {
   joined?: boolean
 }
 
+/** What was drawn as one. It moves as a whole, and with ink in it not at all. */
+export interface Figure {
+  nodeIds: string[]
+  ink: Box[]
+}
+
 export interface LayoutInput {
   orientation: Orientation
   /** It stands on a ground of its own: an arrangement that doesn't know it would only spoil it. */
   composed: boolean
+  figures: Figure[]
+  /** Its places were chosen and say more than any recipe keeps: it is mended where it stands, or left as it is. */
+  deliberate: boolean
   /** The pages that may be tried, the card's own first. */
   surfaces: Orientation[]
   blocks: LayoutBlock[]

@@ -19,7 +19,7 @@ interface Item extends Box {
   unit: Unit
 }
 
-const boxAround = (boxes: readonly Box[]): Box => {
+export const boxAround = (boxes: readonly Box[]): Box => {
   const [x, y] = [Math.min(...boxes.map((box) => box.x)), Math.min(...boxes.map((box) => box.y))]
   const right = Math.max(...boxes.map((box) => box.x + box.w))
   const bottom = Math.max(...boxes.map((box) => box.y + box.h))
@@ -28,7 +28,7 @@ const boxAround = (boxes: readonly Box[]): Box => {
 
 const shared = (start: number, size: number, other: number, otherSize: number) =>
   Math.min(start + size, other + otherSize) - Math.max(start, other)
-const isBeside = (a: Box, b: Box) => shared(a.y, a.h, b.y, b.h) > Math.min(a.h, b.h) / 3
+export const isBeside = (a: Box, b: Box) => shared(a.y, a.h, b.y, b.h) > Math.min(a.h, b.h) / 3
 const isInColumn = (a: Box, b: Box) => shared(a.x, a.w, b.x, b.w) > 0.5
 
 /** The sets of what hangs together in some way, directly or through others. */
@@ -113,11 +113,13 @@ export function unitsOf(blocks: readonly LayoutBlock[], relations: readonly Rela
       if (!next) break
       rows.push(next)
     }
-    // A picture has its caption with it, and can as well stand above what it was put beside.
-    const isIllustration = columns.some((_, index) => {
-      const [picture, ...more] = rows.flatMap((cells) => cells[index]!)
-      return !more.length && holds(picture!, 'image')
-    })
+    // A picture has its caption with it, and can as well stand above what it was put beside, unless that is columns.
+    const isIllustration =
+      columns.length === 2 &&
+      columns.some((_, index) => {
+        const [picture, ...more] = rows.flatMap((cells) => cells[index]!)
+        return !more.length && holds(picture!, 'image')
+      })
     add(...(isIllustration ? rows.flat(2).map(({ unit }) => unit) : [gridOf(rows)]))
   }
   return found.sort((a, b) => a.order - b.order).flatMap(({ units }) => units)
