@@ -53,12 +53,13 @@ export function openIncidentReport(
 // place by a link that ends in its number.
 const breakingPlaces =
   /^(setup function|render function|async component loader|component update)$|#runtime-(0|1|13|15)$/
+export const breaksScreen = (place: string) => breakingPlaces.test(place)
 
 export function installIncidentErrorHandler(application: App, transport: IncidentTransport) {
   const reported = new Set<unknown>()
   const earlier = application.config.errorHandler
   application.config.errorHandler = (error, instance, info) => {
-    if (breakingPlaces.test(info)) {
+    if (breaksScreen(info)) {
       const component = (instance as ComponentPublicInstance | null)?.$?.type ?? application
       if (!reported.has(component)) {
         reported.add(component)

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { archives, errorCode, errorText, HttpError, server, subscribeImageDrop } from './bridge'
+import { archives, errorCode, errorText, HttpError, renderThumbnail, server, subscribeImageDrop } from './bridge'
 import { stableKey } from '@/shared/stableKey'
 import { replaceWindowShell } from './shell'
 
@@ -24,6 +24,20 @@ test.each([
   [null, 'Не удалось выполнить действие.', undefined],
 ])('the message and the code of %j', (error, message, code) => {
   expect([errorText(error), errorCode(error)]).toEqual([message, code])
+})
+
+test('pictures wait their turn for the renderer, also behind one that fails', async () => {
+  let isDrawing = false
+  shell(async (_, args) => {
+    if (isDrawing) throw 'busy'
+    isDrawing = true
+    await new Promise((done) => setTimeout(done))
+    isDrawing = false
+    if (args!.bundle === 'broken') throw 'not drawn'
+    return args!.bundle
+  })
+  const pictures = ['small', 'broken', 'preview'].map((bundle) => renderThumbnail(bundle, false).catch(String))
+  expect(await Promise.all(pictures)).toEqual(['small', 'not drawn', 'preview'])
 })
 
 test('server failures of the account commands become HTTP errors, others pass unchanged', async () => {

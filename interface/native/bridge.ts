@@ -169,8 +169,14 @@ export const website = {
 export const localLibrary = <T = unknown>(identity: Identity, command: Record<string, unknown>) =>
   invoke<T>('local_library', { identity, command })
 
-export const renderThumbnail = (bundle: unknown, cover: boolean) =>
-  invoke<RenderedThumbnail>('render_thumbnail', { bundle, cover })
+let lastPicture: Promise<unknown> = Promise.resolve()
+
+/** The renderer refuses a picture while it draws another, so each waits its turn here. */
+export function renderThumbnail(bundle: unknown, cover: boolean) {
+  const picture = lastPicture.then(() => invoke<RenderedThumbnail>('render_thumbnail', { bundle, cover }))
+  lastPicture = picture.catch(() => undefined)
+  return picture
+}
 
 export const archives = {
   importDeck: (identity: Identity, intent?: string) =>

@@ -245,6 +245,53 @@ test('an answer can still be applied after another one, a save and a restart', a
     .toEqual(['Применено', 'Применено', 'Применено'])
 })
 
+test('answers still fit the card when the save has trimmed its title', async () => {
+  await makeCard()
+  await openCard()
+  await openPanel()
+  const takesOver = async (label: string, expected: string, choose?: () => Promise<unknown>) => {
+    await app.type('.workspace-title', ' зимой ')
+    await choose?.()
+    await ask(label)
+    await save(app)
+    await apply()
+    await expect.poll(shownCard, { message: label }).toContain(expected)
+    await app.mouse('.workspace-page', { dx: 380, dy: 200 })
+  }
+  await takesOver('Предложи вопрос', 'вопросов: 1')
+  await takesOver('Предложи улучшение', 'Вывод следует из сказанного.')
+  await takesOver('Заполни ячейку', 'Значение', async () => {
+    await app.openBlock('[data-card-node-id="values"]')
+    await app.click('[data-row-id="row"][data-column-id="b"] [contenteditable]')
+  })
+})
+
+test('an answer that can’t be drawn fails alone, and can be removed', async () => {
+  await makeCard()
+  await openCard()
+  await openPanel()
+  for (const label of ['Предложи таблицу', 'Сгенерируй карточку', 'Предложи вопрос']) await ask(label)
+  const [table, blocks] = await app.eval(() =>
+    [...document.querySelectorAll<HTMLElement>('[data-operation]')].map(({ dataset }) => dataset.operation!),
+  )
+  // Neither a text nor a number can be made of it.
+  const odd = { toString: 1, valueOf: 1 }
+  server.do.ai!(table, { units_spent: odd })
+  const payloads = [{ type: odd }, { type: 'text', html: '<p>Целый блок</p>' }]
+  server.do.ai!(blocks, { suggestions: payloads.map((payload, index) => ({ id: `block-${index}`, payload })) })
+  await app.restart()
+
+  await openCard()
+  await app.click('.ai-launcher')
+  for (const shown of ['Не удалось отобразить ответ.', 'Целый блок', 'О её главной мысли.']) {
+    await expect.poll(() => app.text('.ai-messages')).toContain(shown)
+  }
+  expect(await app.text('body')).not.toContain('Ошибка приложения')
+  await app.click(`[data-operation="${table}"] button`)
+  await app.click('text=Удалить')
+  await expect.poll(messages).toBe(2)
+})
+
 test('a new arrangement is shown before it moves the blocks, and brings nothing else along', async () => {
   await makeCard()
   await openCard()

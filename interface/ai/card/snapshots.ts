@@ -7,7 +7,7 @@ import { volumeActions, type AiAction } from '../actions'
 import type { CellAddress, Snapshot } from '../types'
 import { fingerprint } from './fingerprint'
 import { improvementSnapshot } from './improvement'
-import { metadataOf, type CardSource, type Chosen } from './source'
+import { metadataOf, titleOf, type CardSource, type Chosen } from './source'
 import { indexHtml, textFingerprint } from './textIndex'
 
 /** What is sent of a card with each request. The names are those that the server reads. */
@@ -203,7 +203,7 @@ function emptyCell(source: CardSource, table: TableNode, cell: CellAddress): Sna
 
 const cellMetadata = ({ deckTitle, bundle }: CardSource) => {
   const short = (text: string) => [...text].slice(0, 500).join('')
-  return { deck_title: short(deckTitle), card_title: short(bundle.title) }
+  return { deck_title: short(deckTitle), card_title: short(titleOf(bundle)) }
 }
 
 /** A proposed value only fits while its row and column say the same. */

@@ -15,10 +15,13 @@ export interface Chosen {
   selection?: TextSelection | null
 }
 
+/** As the save will leave it, so that an answer still fits the saved card. */
+export const titleOf = ({ title }: CardBundle) => title.trim()
+
 /** The names are those that the server reads. */
 export const metadataOf = ({ bundle, deckTitle, deckDescription }: CardSource) => ({
   deck_title: deckTitle,
   deck_description: deckDescription,
-  card_title: bundle.title,
+  card_title: titleOf(bundle),
   card_description: normalizeDescription(bundle.description),
 })

@@ -31,7 +31,7 @@ import { improvementProblem } from './improvement'
 import { proposedLink, referenceOfKey } from './links'
 import { hasRoom, payloadOf, proposedQuestion, questionKindOf, replaceable } from './questions'
 import { cellHtml, cellIndexText, cellText, linkSources, snapshotFor } from './snapshots'
-import type { CardSource, Chosen } from './source'
+import { titleOf, type CardSource, type Chosen } from './source'
 import { isValidSelection } from './textEdit'
 import { indexText, sliceOf, spanOfRange, textFingerprint } from './textIndex'
 
@@ -56,7 +56,7 @@ interface EditorParts {
 const contentIdentityOf = (bundle: CardBundle) =>
   fingerprint({
     id: bundle.id,
-    title: bundle.title,
+    title: titleOf(bundle),
     description: normalizeDescription(bundle.description),
     assignment: bundle.assignment,
     document: bundle.document,
