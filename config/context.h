@@ -9,6 +9,8 @@ extern const char* const build_id;  // names the sources in reports of faults; m
 extern const char* const release_channel;
 inline constexpr const char* identifier = "ru.sorvela.desktop";  // also the name of the data directory
 
+// These addresses and this key are made up: no account server comes with the application. Until they are your own
+// nobody can sign in, and no real password should be typed in, for it would go to whoever holds the address.
 inline constexpr const char* site = "https://sorvela.ru";            // the web site, opened in the browser
 inline constexpr const char* api_origin = "https://api.sorvela.ru";  // the account API server
 inline constexpr const char* lease_key =
