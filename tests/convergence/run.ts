@@ -342,13 +342,13 @@ async function faults(device: LocalDevice, expected: Holdings): Promise<string[]
   }
   found.push(...(await device.rows('SELECT json_quote("table") FROM pragma_foreign_key_check')))
   found.push(
-    // An edit that the device accepted ends with the server, or in a conflict that was settled. Steps of learning may
-    // also go as a whole and under another name; the memory looks for them.
+    // An edit that the device accepted ends with the server, or gives way to a newer one behind a conflict or a lost
+    // image. Steps of learning may also go as a whole and under another name; the memory looks for them.
     ...(await device.rows(`SELECT json_quote('lost '||sequence||' '||action||' '||entity_kind||' '||entity_id)
       FROM local_outbox o WHERE sync_retired=1 AND entity_kind NOT IN ('folded','study_run','test_session')
       AND NOT EXISTS(SELECT 1 FROM local_outbox p WHERE p.scope=o.scope
       AND p.entity_kind=o.entity_kind AND p.entity_id=o.entity_id AND p.sequence<=o.sequence
-      AND p.sync_receipt->>'$.status' IN ('conflict','rejected'))
+      AND (p.sync_receipt->>'$.status' IN ('conflict','rejected') OR p.last_sync_problem='assets_required'))
       AND NOT EXISTS(SELECT 1 FROM local_outbox whole WHERE whole.entity_id=o.entity_id AND whole.action='import')
       AND entity_id NOT IN (SELECT payload->>'$.resultRoute.id' FROM local_outbox WHERE action='result_route')`)),
   )

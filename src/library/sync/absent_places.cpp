@@ -36,7 +36,11 @@ Result<std::set<std::string>> absent(sql::Connection& connection, std::int64_t s
                 "SELECT j.value FROM json_each(?3) j"
                 " LEFT JOIN local_server_shadows s ON s.scope=?1 AND s.entity_kind=?2 AND s.entity_id=j.value"
                 " WHERE NOT EXISTS(SELECT 1 FROM local_folders f WHERE ?2='folder' AND f.scope=?1 AND f.id=j.value)"
-                " AND NOT EXISTS(SELECT 1 FROM local_cards c WHERE ?2='card' AND c.scope=?1 AND c.id=j.value)"
+                " AND NOT EXISTS(SELECT 1 FROM local_cards c WHERE ?2='card' AND c.scope=?1 AND c.id=j.value"
+                // A card that came back isn't shown in a selection or route again before that is settled.
+                " AND +c.id IN (SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id=?5"
+                " UNION SELECT step.atom FROM local_routes r,json_tree(r.structure) step"
+                " WHERE r.scope=?1 AND r.id=?5 AND step.key='cardId'))"
                 " AND CASE WHEN s.entity_id IS NOT NULL THEN json_extract(s.canonical_json,'$.action')='upsert'"
                 " ELSE EXISTS(SELECT 1 FROM local_server_shadows e WHERE e.scope=?1 AND e.entity_kind=?4"
                 " AND e.entity_id=?5 AND instr(e.canonical_json,j.value)>0) END",

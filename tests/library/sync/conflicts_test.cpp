@@ -338,6 +338,22 @@ TEST(Conflicts, BringACardBackToWhereItWas) {
     EXPECT_EQ(device.text("SELECT structure->>'$.sections[0].items[0].cardId' FROM local_routes"), card_id);
 }
 
+TEST(Conflicts, KeepACardThatCameBackInASelectionThatDoesNotShowItYet) {
+    Device device;
+    device.pull({Exchange::server_selection(id("S01"), 4, {card_id, other_card})});
+    const auto sent = [&](Json::Array cards) {
+        device.edit({{"kind", "deck"}, {"action", "membership"}, {"id", id("S01")}, {"cardIds", std::move(cards)}});
+        return device.queued(id("S01"))["cardIds"];
+    };
+    ASSERT_TRUE(device.edit(Exchange::removal("card", card_id)).is_null());
+    EXPECT_EQ(sent({other_card}), Json::array({card_id, other_card}));
+    device.meet("server_revision_changed", 9);
+    device.pull({Exchange::server_card(card_id, deck_id, 9, "Их")});
+    device.end_run();
+    ASSERT_EQ(device.title(card_id), "Их");
+    EXPECT_EQ(sent({}), Json::array({card_id}));
+}
+
 TEST(Conflicts, BringTheCardsOfADeckBackIntoSelections) {
     Device device;
     device.pull({Exchange::server_selection(id("S01"), 4, {card_id, other_card})});
