@@ -82,7 +82,7 @@ const flowchartSigns = new RegExp(
 const isFlowchart = (kind: string) => /^(?:flowchart|graph|swimlane)/.test(kind)
 
 /** The source cut where a drawn text ends: mostly with its line, in the lists of a chart at each comma. */
-function piecesOf(source: string, kind: string): string[] {
+function partsOf(source: string, kind: string): string[] {
   if (!isFlowchart(kind)) return source.split(kind === 'xychart' ? /[\n,]/ : '\n')
   const labels = [...source.matchAll(flowchartSigns)].map((groups) => groups.slice(1).join(''))
   return [...labels, ...source.replace(flowchartSigns, '\n').split(/[\n;]/)]
@@ -95,13 +95,13 @@ function piecesOf(source: string, kind: string): string[] {
 function measuring(source: string, kind: string): number {
   const effort = (texts: string[], least: number) =>
     sum(texts.map((text) => (text.length > least ? (text.length + 3 * count(text, /[<>&]/g)) ** 2 : 0)))
-  const pieces = piecesOf(source, kind)
-  const words = pieces.flatMap((piece) => piece.split(/[\s"]+/))
+  const parts = partsOf(source, kind)
+  const words = parts.flatMap((part) => part.split(/[\s"]+/))
   // Texts in signs, and the notes of states, may go on over many lines.
   const texts = isFlowchart(kind)
-    ? pieces
+    ? parts
     : [
-        ...pieces,
+        ...parts,
         ...source.split('"').filter((_, index) => index % 2),
         ...(/^(?:mindmap|kanban)/.test(kind) ? (source.match(/[[({][^[\](){}]*/g) ?? []) : []),
         ...(kind === 'statediagram' ? source.split(/\bnote\b/).filter((text) => /\bend\s?$/.test(text)) : []),

@@ -137,6 +137,7 @@ Result<void> send_newest(sql::Transaction& transaction, std::int64_t scope, std:
     const QueuedWork& first = work.front();
     const bool created = first.payload["action"].text() == "create";
     Json payload = payload_for_all(work);
+    payload.erase("_editNotBefore");  // holds only for the last of these edits
     if (created && payload["action"].text() == "delete") {
         TRY(supersede(transaction, scope, work, {.kind = "card", .id = card}));
         return {};
