@@ -101,6 +101,7 @@ test('a page whose process died is loaded again', async () => {
 test('a card window whose page died says so, and opens its card again', async () => {
   app = await App.start()
   await makeDeck(app, 1)
+  await app.restart()
   // The small images have a page of their own, which is here once they are drawn.
   const images = `SELECT kind FROM local_thumbnails WHERE card_id='${cardId(0)}'`
   await expect.poll(() => app!.sql(images), { timeout: 15_000 }).toHaveLength(1)
