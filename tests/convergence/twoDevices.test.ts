@@ -12,11 +12,12 @@ let server: Server
 let chance: Chance
 let a: LocalDevice
 let b: LocalDevice
+let newcomer: LocalDevice
 let deck: string
 beforeEach(async () => {
   server = await startServer()
   chance = new Chance(1)
-  ;[a, b] = await devicesOf(server, email)
+  ;[a, b, newcomer] = await devicesOf(server, email)
   deck = await new Editing(chance, a).deckToLearn(3)
   await settle(a, b)
 })
@@ -101,6 +102,19 @@ test("an edit with an image that nobody has any more doesn't hold the card's del
   await settle(b)
   await atRest(b)
   expect(living('card').map(({ id }) => id)).not.toContain(card)
+})
+
+test('a deck that was withdrawn comes back whole, though a selection has brought a part of it meanwhile', async () => {
+  const id = chance.id()
+  const about = { deckKind: 'selection', lineId: id, title: 'Подборка', cardIds: (await cardsOf(a)).slice(0, 1) }
+  await mutate(a, { kind: 'deck', action: 'create', id, ...about })
+  await settle(a)
+  server.do.withdraw!(email, deck, 'deleted')
+  await settle(newcomer)
+  server.do.restore!(email, deck)
+  await settle(newcomer)
+  expect(await cardsOf(newcomer)).toHaveLength(3)
+  expect(await routeOf(newcomer, deck)).toBe(await routeOf(a, deck))
 })
 
 async function rateAll(device: LocalDevice, id = deck) {

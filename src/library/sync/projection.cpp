@@ -25,8 +25,12 @@ Result<void> restore_access(sql::Transaction& transaction, std::int64_t scope, s
         TRY(transaction->run("INSERT OR IGNORE INTO local_sync_access VALUES (?,?,?,'blocked')", scope, deck,
                              revision));
     }
-    TRY_LET(const auto withdrawn,
-            transaction->first_integer("SELECT 1 FROM local_sync_access WHERE scope=? AND deck_id=?", scope, deck));
+    // The download of a selection may have lifted the withdrawal, and brought only some of the deck's cards.
+    TRY_LET(
+        const auto withdrawn,
+        transaction->first_integer("SELECT 1 FROM local_sync_access WHERE scope=?1 AND deck_id=?2 UNION ALL"
+                                   " SELECT 1 FROM local_download_only WHERE scope=?1 AND kind='deck' AND entity_id=?2",
+                                   scope, deck));
     if (!withdrawn) return {};
     TRY(transaction->run("DELETE FROM local_sync_snapshot WHERE scope=?", scope));
     TRY(transaction->run("INSERT INTO local_sync_state(scope,needs_snapshot) VALUES (?,1)"
