@@ -17,7 +17,8 @@
 //   queued    no `frozen_envelope`. Its payload may still be written anew: saves are folded into one, a card is named
 //             by the id of its copy, a correction takes a refused edit's place.
 //   frozen    `frozen_envelope` holds the bytes that are sent, which never change; no `sync_receipt` yet. It may have
-//             reached the server. A "blocked" answer leaves it here.
+//             reached the server. A "blocked" answer leaves it here. From now on only members of the payload that
+//             aren't sent may change (sync/deck_deletion.h).
 //   refused   `sync_receipt` says "conflict" or "rejected". It holds back what waits for it.
 //   applied   `sync_receipt` says "applied". The row stays: later work is based on it, and ratings are read from it.
 //   retired   `sync_retired`, from any state but the last: it is never sent again. `local_sync_replacements` names its

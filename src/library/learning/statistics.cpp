@@ -9,6 +9,7 @@
 #include "library/downloads/program_materials.h"
 #include "library/installation.h"
 #include "library/learning/internal.h"
+#include "library/sync/route_edits.h"
 #include "library/visibility.h"
 #include "library/written_list.h"
 
@@ -144,18 +145,15 @@ Result<Routes> own_routes(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(const auto decks, connection.rows<std::string>(
                                   "SELECT id FROM local_decks WHERE scope=? AND installer_digest IS NULL", scope));
     for (const std::string& deck : decks) {
-        TRY_LET(const auto stored,
-                connection.rows<std::string, Json>("SELECT id,structure FROM local_routes WHERE scope=? AND deck_id=?",
-                                                   scope, deck));
+        TRY_LET(auto stored, connection.rows<std::string, Json>(
+                                 "SELECT id,structure FROM local_routes WHERE scope=? AND deck_id=?", scope, deck));
         TRY_LET(const Json whole, installation::default_route(connection, scope, deck));
         const Json::Array& cards = elements(whole["structure"]["unsectionedItems"]);
         bool has_default = false;
-        for (const auto& [id, structure] : stored) {
+        for (auto& [id, structure] : stored) {
             Json::Array items;
-            for (const Json& section : elements(structure["sections"])) {
-                std::ranges::copy(elements(section["items"]), std::back_inserter(items));
-            }
-            std::ranges::copy(elements(structure["unsectionedItems"]), std::back_inserter(items));
+            sync::visit_steps(structure,
+                              [&](const Json::Array& steps) { std::ranges::copy(steps, std::back_inserter(items)); });
             if (structure["isDefault"] == Json(true)) {
                 has_default = true;
                 // Cards that came after it was imported or arranged belong to it as well.
