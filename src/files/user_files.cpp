@@ -71,7 +71,9 @@ library::Result<std::string> type_of_image(const Descriptor& file) {
     const ssize_t count = pread(file.number(), head.data(), head.size(), 0);
     if (count < 0) return std::unexpected(LibraryError::file(errno));
     head.resize(static_cast<std::size_t>(count));
-    return std::string(image_type(head));
+    const std::string_view type = image_type(head);
+    // The editor takes no GIF, and a large one mustn't fail the pictures that were dropped with it.
+    return std::string(type == "image/gif" ? "" : type);
 }
 
 std::string lossy_utf8(const std::string& bytes) {

@@ -12,7 +12,7 @@ afterEach(() => app.close())
 test('dropped images reach the page that they fell on, once, and never replace it', async () => {
   app = await App.start()
   const picture = join(app.data, 'Фото.PNG')
-  writeFileSync(picture, 'GIF89a')
+  writeFileSync(picture, 'RIFF....WEBP')
   await app.eval(() => {
     const shell = (window as never as { sorvela: { listen(event: string, handler: (value: object) => void): void } })
       .sorvela
@@ -30,7 +30,7 @@ test('dropped images reach the page that they fell on, once, and never replace i
 
   const { id, x, y } = JSON.parse((await app.until(() => document.documentElement.dataset.drop))!)
   expect([x, y]).toEqual([501, 301])
-  const data = Buffer.from('GIF89a').toString('base64')
-  expect(await app.invoke('read_image_drop', { id })).toEqual([{ name: 'Фото.PNG', mime: 'image/gif', data }])
+  const data = Buffer.from('RIFF....WEBP').toString('base64')
+  expect(await app.invoke('read_image_drop', { id })).toEqual([{ name: 'Фото.PNG', mime: 'image/webp', data }])
   await expect(app.invoke('read_image_drop', { id })).rejects.toMatchObject({ code: 'local_missing' })
 })

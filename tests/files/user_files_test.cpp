@@ -68,9 +68,12 @@ TEST_F(Files, ReadsOnlyPlainDeckArchivesOfAllowedSize) {
 
 TEST_F(Files, ADroppedImageIsWhatItsBytesSay) {
     const std::tuple<const char*, std::string, const char*> cases[] = {
-        {"photo.jpg", "RIFF....WEBP", "image/webp"}, {"photo", "\x89PNG\r\n\x1a\n", "image/png"},
-        {"moving.png", "GIF87a", "image/gif"},       {"bitmap.png", "BM", ""},
-        {"sound.webp", "RIFF....WAVE", ""},          {"empty.jpg", "", ""},
+        {"photo.jpg", "RIFF....WEBP", "image/webp"},
+        {"photo", "\x89PNG\r\n\x1a\n", "image/png"},
+        {"moving.png", "GIF87a", ""},
+        {"bitmap.png", "BM", ""},
+        {"sound.webp", "RIFF....WAVE", ""},
+        {"empty.jpg", "", ""},
     };
     for (const auto& [name, bytes, type] : cases) {
         const auto images = files::read_images({write(home / name, bytes.size(), bytes)}, data);
@@ -82,7 +85,7 @@ TEST_F(Files, ADroppedImageIsWhatItsBytesSay) {
 
 TEST_F(Files, ReadsDroppedImagesWithinTheLimits) {
     const auto largest = write(home / "b.JPG", 5'000'000, "\xff\xd8\xff");
-    const auto images = files::read_images({largest, write(home / "c.txt", 6'000'000)}, data);
+    const auto images = files::read_images({largest, write(home / "c.gif", 6'000'000, "GIF89a")}, data);
     ASSERT_TRUE(images);
     EXPECT_EQ((*images)[0].mime, "image/jpeg");
     EXPECT_EQ((*images)[0].bytes.size(), 5'000'000u);
@@ -91,7 +94,7 @@ TEST_F(Files, ReadsDroppedImagesWithinTheLimits) {
     const auto message = [&](std::vector<fs::path> paths) {
         return std::string(files::read_images(paths, data).error().presentation().message);
     };
-    EXPECT_EQ(message({write(home / "d.gif", 5'000'001, "GIF89a")}), "Размер изображения превышает 5 МБ.");
+    EXPECT_EQ(message({write(home / "d.jpg", 5'000'001, "\xff\xd8\xff")}), "Размер изображения превышает 5 МБ.");
     EXPECT_EQ(message(std::vector(6, largest)), "Размер выбранных изображений превышает 25 МБ.");
     EXPECT_EQ(message(std::vector(11, largest)), "За один раз можно добавить до 10 изображений.");
     EXPECT_EQ(files::read_images({write(data / "e.png", 1)}, data).error(), LibraryError::FileAccess);

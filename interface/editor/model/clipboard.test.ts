@@ -191,8 +191,8 @@ describe('images', () => {
   it.each([
     ['image/jpeg', 'RIFF\0\0\0\0WEBP', 'image/webp'],
     ['image/png', '\xff\xd8\xff', 'image/jpeg'],
-    ['image/webp', 'GIF87a', 'image/gif'],
-    ['image/gif', 'GIF89a', 'image/gif'],
+    ['image/png', 'GIF87a', 'unsupported-type'],
+    ['image/gif', 'GIF89a', 'unsupported-type'],
     ['', '\x89PNG\r\n\x1a\n', 'image/png'],
     ['image/png', 'BM', 'unsupported-type'],
     ['image/jpeg', '\0\0\0\x1cftypavif', 'unsupported-type'],

@@ -12,7 +12,7 @@ export const pasteLimits = {
 } as const
 
 export const truncatedMessage = 'Вставлен текст длиной до 50 000 символов; остаток не добавлен.'
-export const imageExtensions = { 'image/jpeg': 'jpg', 'image/png': 'png', 'image/webp': 'webp', 'image/gif': 'gif' }
+export const imageExtensions = { 'image/jpeg': 'jpg', 'image/png': 'png', 'image/webp': 'webp' }
 export type PictureType = keyof typeof imageExtensions
 export const imageTypes: readonly string[] = Object.keys(imageExtensions)
 export const NODES_TYPE = 'application/x-sorvela-nodes+json'

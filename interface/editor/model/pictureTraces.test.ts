@@ -53,7 +53,6 @@ test.each([
     `\xff\xd8${jfif}${segment(0xda, 'head')}lines\xff\xff\xd0more\xff\x3aand\xff\xff\0more\xff\xd9`,
   ],
   ['a WebP that was cut off', webp(piece('VP8L', 'lines!')).slice(0, -3), webp(piece('VP8L', 'lines!')).slice(0, -3)],
-  ['a GIF', 'GIF89a', 'GIF89a'],
 ])('%s keeps its look and nothing else', async (_, given, kept) => {
   const bytes = Uint8Array.from(given, (character) => character.charCodeAt(0))
   const file = new File([bytes], 'Осло.jpg', { type: 'image/jpeg' })

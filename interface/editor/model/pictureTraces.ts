@@ -5,8 +5,7 @@ export async function pictureType(file: Blob): Promise<PictureType | undefined> 
   const head = textAt(new Uint8Array(await file.slice(0, 12).arrayBuffer()), 0, 12)
   if (head.startsWith('\xff\xd8\xff')) return 'image/jpeg'
   if (head.startsWith('\x89PNG\r\n\x1a\n')) return 'image/png'
-  if (head.startsWith('RIFF') && head.startsWith('WEBP', 8)) return 'image/webp'
-  return /^GIF8[79]a/.test(head) ? 'image/gif' : undefined
+  return head.startsWith('RIFF') && head.startsWith('WEBP', 8) ? 'image/webp' : undefined
 }
 
 /**
@@ -14,7 +13,7 @@ export async function pictureType(file: Blob): Promise<PictureType | undefined> 
  * Only what the picture looks like is kept, byte for byte; which way up it is drawn is written anew.
  */
 export async function withoutTraces(file: File, type: PictureType): Promise<File> {
-  const parts = { 'image/jpeg': jpegParts, 'image/png': pngParts, 'image/webp': webpParts, 'image/gif': whole }[type]
+  const parts = { 'image/jpeg': jpegParts, 'image/png': pngParts, 'image/webp': webpParts }[type]
   return new File(parts(new Uint8Array(await file.arrayBuffer())), file.name, { type, lastModified: file.lastModified })
 }
 
@@ -23,7 +22,6 @@ type Bytes = Uint8Array<ArrayBuffer>
 const textAt = (bytes: Bytes, at: number, length: number) => String.fromCharCode(...bytes.subarray(at, at + length))
 const viewOf = (bytes: Bytes) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
 const toBytes = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0))
-const whole = (bytes: Bytes) => [bytes]
 
 /** How the picture is turned, from 2 to 8; undefined when it is drawn as it is stored. */
 function orientationOf(exif: Bytes): number | undefined {
