@@ -52,6 +52,17 @@ test.each<[string, boolean]>([
   ['flowchart LR\n  A["' + many(600, 'style одно] за-->другим') + '"]', false],
   ['flowchart LR\n  subgraph ' + 'слово '.repeat(3000) + '\n  A\n  end', false],
   ['flowchart LR\n  style ' + 'x'.repeat(2000) + ' fill:red', false],
+  ...[
+    'accTitle1["…"]',
+    'accTitle --> B["…"]',
+    'direction --> B["…"]',
+    'A;direction & B["…"]',
+    'subgraph A\u2028class …\n  B\n  end',
+    'subgraph style:#;class …\n  B\n  end',
+  ].map((line): [string, boolean] => ['flowchart LR\n  ' + line.replace('…', 'слово '.repeat(3000)), false]),
+  ['flowchart LR\n  accTitle: ' + 'слово '.repeat(3000) + '\n  subgraph A\n  direction TB\n  B\n  end', true],
+  ['flowchart LR\n  direction --> accTitle1[Начало]', true],
+  ['graph TD;' + 'A-->B;style A fill:#e8f0fe,stroke:#3367d6,stroke-width:2px,color:#202124;'.repeat(100), true],
   ['%% Схема; черновик\nflowchart LR\n  A[' + many(600, 'одно слово за другим') + ']', false],
   ['xychart-beta\n  x-axis [' + 'a,'.repeat(5000) + 'a]\n  bar [1]', false],
   ['kanban\n  План\n    A[' + many(600, 'одно слово за другим') + ']', false],
@@ -67,6 +78,9 @@ test.each<[string, boolean]>([
   ['block-beta\n' + many(4, 'block') + '\na\n' + many(4, 'end'), true],
   ['block-beta\n' + many(40, 'block') + '\na\n' + many(40, 'end'), false],
   ['block-beta\n' + many(40, 'block\nstyle end fill:red') + '\na\n' + many(40, 'end'), false],
+  ['block-beta\n' + many(40, 'accTitle block') + '\na\n' + many(40, 'end'), false],
+  ['block-beta\n' + many(40, 'a.style block') + '\na\n' + many(40, 'end'), false],
+  ['block-beta\na\n' + many(40, 'class a block'), true],
 ])('%.60s is drawn: %s', (source, drawn) =>
   expect(checkDiagramSource(source)?.message).toBe(drawn ? undefined : 'too-large'),
 )

@@ -67,7 +67,8 @@ const textBefore = (end: string) => `((?:"[^"]*"|(?!${end})[^"])*)`
 /** What a flowchart has between the names of its nodes. Only what is caught in a group is drawn. */
 const flowchartSigns = new RegExp(
   [
-    '(?:^|;) *(?:style +(\\S+)|(?:linkStyle|classDef|class|direction) |accTitle|accDescr *:)[^\\n;]*',
+    // "direction" and "accTitle" can also name a node, and further on in a line any word can be a subgraph's title.
+    '(?:^|\\n) *(?:style +(\\S+)|(?:linkStyle|classDef|class) |direction +(?:TB|TD|BT|RL|LR)|acc(?:Title|Descr) *:)[^\\n;]*',
     '<?(?:--+[-xo>]|==+[=xo>]|-?\\.+-[xo>]?|~~~+)',
     `--${textBefore('--')}`,
     `==${textBefore('==')}`,
@@ -76,7 +77,7 @@ const flowchartSigns = new RegExp(
     `[[({>]${textBefore('[[\\](){}]')}`,
     '"([^"]*)"',
   ].join('|'),
-  'gm',
+  'g',
 )
 
 const isFlowchart = (kind: string) => /^(?:flowchart|graph|swimlane)/.test(kind)
@@ -112,7 +113,10 @@ function measuring(source: string, kind: string): number {
 /** Each block within a block is laid out twice as often as the one around it. */
 function nesting(source: string): number {
   let depth = 0
-  const blocks = source.replace(/(?:%%|\b(?:style|class|classDef|accTitle|accDescr)\b\s*).*/g, '')
+  const blocks = source
+    .replace(/^ *(?:(?:style|class|classDef)\s|acc(?:Title|Descr) *:)\s*.*/gm, '')
+    // Elsewhere these words may begin a statement or name a node: no end after them is sure, and a block may be one.
+    .replace(/(?:%%|\b(?:style|class|classDef|accTitle|accDescr)\b\s*).*/g, (rest) => rest.replace(/\bend\b/g, ''))
   const depths = blocks.match(/\b(?:block|end)\b/g)?.map((word) => (depth += word === 'block' ? 1 : -1)) ?? []
   return Math.max(0, ...depths)
 }
