@@ -2,7 +2,7 @@
 // Work that one device does while the other changes or deletes what it rests on.
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
-import { devicesOf, losingAnswers, type LocalDevice } from './device'
+import { devicesOf, losingAnswers, unavailable, type LocalDevice } from './device'
 import { Editing } from './edits'
 import { Learner } from './learner'
 import { Chance } from './random'
@@ -233,6 +233,29 @@ test.for(Object.keys(orders))("a deck's deletion leaves the work that its device
   expect(living('deck').map(({ data }) => data.title)).toEqual([`${title} (восстановлено)`])
   expect(living('card').map(({ data }) => data.bundle.title)).toEqual(titles)
   expect(rescued.count).toBe(order === 'first' ? 0 : 3)
+  for (const device of [a, b]) await atRest(device)
+})
+
+test('unseen cards are all rescued when the news of the deletion breaks off and a snapshot follows', async () => {
+  await remove(b, 'deck', deck)
+  for (let count = 15; count > 0; count--) await addCard(a)
+  await settle(a)
+  const titles = () => living('card').map(({ data }) => data.bundle.title)
+  const unseen = titles().slice(3)
+  let pages = 0
+  b.trouble = {
+    async beforeRequest(_, type) {
+      if (type === 'pull' && living('deck').length === 0 && ++pages > 1) throw unavailable
+    },
+    async afterRequest() {},
+    beforeCommand() {},
+  }
+  expect(await b.synchronise(true)).toMatchObject({ phase: 'error' })
+  b.trouble = undefined
+  server.do.expireCursors!(email)
+  await settle(b, a, b)
+
+  expect(titles()).toEqual(unseen)
   for (const device of [a, b]) await atRest(device)
 })
 

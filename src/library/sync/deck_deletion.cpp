@@ -1,5 +1,6 @@
 #include "library/sync/deck_deletion.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "base/json_list.h"
@@ -24,14 +25,15 @@ Result<Json> seen(sql::Connection& connection, std::int64_t scope, const std::st
 Result<void> keep_unseen(sql::Transaction& transaction, std::int64_t scope, std::string_view deck) {
     // Its answer may have been lost. One that was never sent, or met a newer deck, deleted nothing.
     TRY_LET(const auto deletion,
-            transaction->row<std::int64_t, Json>(
-                "SELECT sequence,json_extract(payload,'$._seen.cards') cards FROM local_outbox WHERE scope=?"
+            transaction->row<std::int64_t, Json, Json>(
+                "SELECT sequence,json_extract(payload,'$._seen.cards') cards,"
+                "coalesce(json_extract(payload,'$._unseen'),'[]') FROM local_outbox WHERE scope=?"
                 " AND entity_kind='deck' AND entity_id=? AND action='delete' AND sync_retired=0"
                 " AND frozen_envelope IS NOT NULL AND json_extract(sync_receipt,'$.status') IS NOT 'conflict'"
                 " AND cards IS NOT NULL",
                 scope, deck));
     if (!deletion) return {};
-    const auto& [sequence, seen] = *deletion;
+    const auto& [sequence, seen, kept] = *deletion;
     // Left out are the versions that this device sent itself.
     TRY_LET(const auto cards,
             transaction->rows<std::string, std::int64_t>(
@@ -43,12 +45,14 @@ Result<void> keep_unseen(sql::Transaction& transaction, std::int64_t scope, std:
                 " AND json_extract(o.sync_receipt,'$.status')='applied')"
                 " ORDER BY json_extract(canonical_json,'$.data.sortOrder'),revision",
                 scope, deck));
-    Json::Array unseen;
+    // The deck's record may come again when some or all of its cards' have followed it: what was put aside stays.
+    Json::Array unseen = elements(kept);
     for (const auto& [card, revision] : cards) {
         if (seen[card].integer() >= revision) continue;
-        TRY_LET(unseen.emplace_back(), shadow(transaction.connection(), scope, "card", card));
+        const auto earlier = std::ranges::find(unseen, card, [](const Json& record) { return record["id"].text(); });
+        Json& record = earlier == unseen.end() ? unseen.emplace_back() : *earlier;
+        TRY_LET(record, shadow(transaction.connection(), scope, "card", card));
     }
-    // The record may come again when those of the cards have followed it.
     if (unseen.empty()) return {};
     TRY(transaction->run("UPDATE local_outbox SET payload=json_set(payload,'$._unseen',json(?)) WHERE sequence=?",
                          Json(std::move(unseen)).dump(), sequence));
