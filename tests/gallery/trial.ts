@@ -12,6 +12,9 @@ import type { Arranged } from './arrange'
 
 const made = Number(process.env.COUNT ?? 100)
 
+/** Made-up cards with ink across texts that collide: nothing moves under ink, so the collision stays. */
+const underInk: Record<string, string> = { 10: 'partial (2 left)', 60: 'partial (2 left)' }
+
 const imageOf = (key: string) => readFileSync(join('config/onboarding/images', `${key}.webp`), 'base64')
 
 /** The card as the library gives it to the page. */
@@ -67,7 +70,7 @@ export default async (app: App) => {
     const found = await app.eval((card) => (window as unknown as Page).arrangeCard(card), card)
     await app.screenshot(join(folder, `${name}.png`))
     const { status, milliseconds, problems, attempts } = found
-    const isGood = ['fitted', 'unchanged', outcomes[name]].includes(status) && !problems.length
+    const isGood = ['fitted', 'unchanged', outcomes[name] ?? underInk[name]].includes(status) && !problems.length
     if (!isGood) failed++
     console.log([name, status, `${milliseconds} ms`, ...problems, attempts.at(-1)].join('; '))
     if (wanted) console.log(attempts.map((attempt) => `  ${attempt}`).join('\n'))
