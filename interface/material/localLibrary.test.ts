@@ -300,6 +300,22 @@ test('without an account, the route that nobody made is known by its deck and ca
   }
 })
 
+test('without an account, a stored default route ends with the cards that it does not list', async () => {
+  library.decks = [deck('a')]
+  library.cards = ['1', '2', '3', '4'].map((id) => card(id, 'a', { quizzesCount: 2 }))
+  const step = (cardId: string) => ({ id: `item-${cardId}`, cardId })
+  const structure = { title: 'Путь', sections: [{ id: 'x', title: 'x', items: [step('2')] }] }
+  library.routes = [
+    { id: 'r', deckId: 'a', revision: 1, isDefault: 1, structure: { ...structure, unsectionedItems: [step('4')] } },
+    { id: 'other', deckId: 'a', revision: 1, isDefault: 0, structure },
+  ]
+  const { routes } = await open({ identity: { installation_id: 'i', context_id: 'c' } }).getDeckStudy('a')
+  expect(routes.map(({ items }) => items.map(({ id }) => id))).toEqual([['item-2', 'item-4', '1', '3'], ['item-2']])
+  expect(routes[0]).toMatchObject({ quizzesCount: 8, diagnosticQuizzesCount: 5 })
+  // An account's routes are completed by its server.
+  expect((await open().getDeckStudy('a')).defaultRoute!.itemsCount).toBe(2)
+})
+
 const bundle = (more: Partial<CardBundle> = {}): CardBundle => ({
   id: 'c',
   title: 'Карточка',

@@ -8,7 +8,7 @@ import { compareText, folderTree, LibraryIndex, sortItems } from './libraryIndex
 import { LibraryEdits } from './libraryEdits'
 import { LibraryPictures } from './pictures'
 import { cardView, readCard, readProgramMaterials, readRoute, readSnapshot, type Raw } from './records'
-import { implicitRoute, routeView } from './routes'
+import { completedRoute, implicitRoute, routeView } from './routes'
 import {
   UNSECTIONED,
   type CardChange,
@@ -304,8 +304,9 @@ export class LocalLibraryAdapter {
   private async deckRoutes(index: LibraryIndex, deckId: string) {
     const stored = index.snapshot.routes.filter((route) => route.deckId === deckId)
     const members = index.members(deckId)
+    const own = stored.find((route) => route.isDefault)
     const record =
-      stored.find((route) => route.isDefault) ??
+      (own && !this.isAccount ? completedRoute(own, members) : own) ??
       (await this.downloadedDefaultRoute(index, deckId)) ??
       (members.length || !this.isAccount ? implicitRoute(deckId, members, !this.isAccount) : undefined)
     return {

@@ -83,6 +83,15 @@ export const implicitRoute = (deckId: string, members: CardRecord[], installatio
   },
 })
 
+/** Without an account no server adds a deck's other cards to its default route (see `installation::completed_route`). */
+export function completedRoute(record: RouteRecord, members: CardRecord[]): RouteRecord {
+  const { sections, unsectionedItems = [] } = record.structure
+  const steps = [...sections.flatMap((section) => section.items ?? []), ...unsectionedItems]
+  const listed = new Set(steps.map(({ cardId }) => cardId))
+  const others = members.filter(({ id }) => !listed.has(id)).map(({ id }) => ({ id, cardId: id }))
+  return { ...record, structure: { ...record.structure, unsectionedItems: [...unsectionedItems, ...others] } }
+}
+
 export function routeStructure(input: RouteInput, members: CardRecord[], existing?: StudyRoute): RouteStructure {
   const itemIds = new Map(existing?.items.map((item) => [item.cardId, item.id]))
   const item = (cardId: string): RouteStructureItem => ({ id: itemIds.get(cardId) ?? newEntityId(), cardId })

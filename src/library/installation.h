@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/json.h"
 #include "base/library_error.h"
@@ -18,6 +19,15 @@ namespace library::installation {
 // The route over all cards that every deck has, though none is stored: its id is the deck's, its items' ids are the
 // cards'.
 [[nodiscard]] Result<Json> default_route(sql::Connection& connection, std::int64_t scope, const std::string& deck);
+
+// The structure of a stored route as it is learned. A default route ends with the deck's cards that it doesn't list,
+// unsectioned, as the server would have it; their items' ids are the cards'.
+[[nodiscard]] Result<Json> completed_route(sql::Connection& connection, std::int64_t scope, const std::string& deck,
+                                           Json structure);
+
+// Every route of a deck as it is learned, each with its "id" and "structure". One of them is the default route.
+[[nodiscard]] Result<std::vector<Json>> deck_routes(sql::Connection& connection, std::int64_t scope,
+                                                    const std::string& deck);
 
 // Where to find the built-in introduction deck for a workspace that has no copy of its own.
 struct OnboardingSource {

@@ -1,8 +1,9 @@
+import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import type { CardBundle } from '@/document/types'
 import { startServer } from '../server/server.mjs'
 import { App, Key } from './driver'
-import { addCard, cardId, deckId, library, makeDeck, mutate } from './material'
+import { addCard, cardId, deckId, identity, learningSent, library, makeDeck, mutate } from './material'
 
 let app: App
 afterEach(() => app.close())
@@ -87,6 +88,49 @@ test('a deck is studied to its end over a restart, and its questions come up for
   expect(queue.items.flatMap((item) => item.actions.map((action) => action.rating)).sort()).toEqual(['again', 'good'])
 })
 
+test('a card that is added to an imported deck is studied, and goes into the account as the server names it', async () => {
+  const server = await startServer()
+  onTestFinished(() => void server.close())
+  // A file from an account has the deck's default route.
+  const author = await App.start({ server })
+  onTestFinished(() => author.close())
+  await makeDeck(author, 2)
+  server.do.user!('boris@example.org', 'secret')
+  await author.invoke('session_login', { email: 'boris@example.org', password: 'secret' })
+  await author.restart()
+  await author.until(() => document.body.innerText.includes('Библиотека синхронизирована'))
+  const file = join(author.data, 'Столицы.sorvela')
+  const account = await identity(author)
+  await author.invoke('archive_http', { identity: account, request: { type: 'refresh_permission', deck: deckId } })
+  author.answer(file)
+  await author.invoke('save_archive_export', { identity: account, localDeck: deckId })
+
+  app = await App.start({ server })
+  app.answer(file)
+  const imported = await app.invoke<{ deckId: string }>('import_deck_archive', { identity: await identity(app) })
+  await addCard(app, 2, imported.deckId)
+  await app.restart()
+
+  await openDeck()
+  await app.click('text=Учить')
+  for (const step of [1, 2, 3]) {
+    await shown(`${step} / 6`)
+    await next()
+  }
+  await answerQuiz(true)
+  await app.click('text=Библиотека')
+
+  await app.invoke('session_login', { email: 'anna@example.org', password: 'secret' })
+  await app.restart()
+  const opened = () =>
+    app.sql("SELECT id FROM local_learning_server_records WHERE kind='route_item_progress' ORDER BY id")
+  await expect.poll(() => opened().length, { timeout: 30_000 }).toBeGreaterThanOrEqual(3)
+  const [route] = server.do.state!('anna@example.org').entities.filter(
+    ({ kind, action }: Record<string, string>) => kind === 'route' && action === 'upsert',
+  )
+  expect(opened()).toEqual(route.data.unsectionedItems.map(({ id }: { id: string }) => id).sort())
+}, 90_000)
+
 test('a route test is answered to its result', async () => {
   app = await App.start()
   await makeDeck(app, 3)
@@ -147,6 +191,7 @@ test('the statistics count what a learner far from home has just answered', asyn
     await answerQuiz(true)
     await app.click('text=Дальше')
     await app.click('text=На страницу колоды')
+    await learningSent(app)
     await app.click('text=Запустить повторение: 1 вопрос')
     await app.click('text=Показать ответ')
     await app.click('.is-good')

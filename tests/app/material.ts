@@ -1,4 +1,5 @@
 // A deck to learn from: cards with a text, a recall question and a quiz each.
+import { setTimeout } from 'node:timers/promises'
 import type { App } from './driver'
 
 const alphabet = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'
@@ -18,6 +19,16 @@ export const library = async <Answer>(app: App, command: object): Promise<Answer
 
 export const mutate = (app: App, change: object) =>
   library(app, { type: 'mutate', operation: crypto.randomUUID(), change })
+
+/** A test rates sooner than any person: while steps of study are being acknowledged, its rating would be asked for again. */
+export async function learningSent(app: App) {
+  const state = () => library<{ pending: number }>(app, { type: 'sync', request: { type: 'state' } })
+  const end = Date.now() + 30_000
+  while ((await state()).pending > 0) {
+    if (Date.now() > end) throw new Error('What was learned is still not sent.')
+    await setTimeout(50)
+  }
+}
 
 /** For tests that look at the whole library. */
 export async function removeBuiltInDeck(app: App) {
@@ -50,7 +61,7 @@ export async function makeDeck(app: App, cards = 3) {
   for (let number = 0; number < cards; number += 1) await addCard(app, number)
 }
 
-export async function addCard(app: App, number: number) {
+export async function addCard(app: App, number: number, deck = deckId) {
   const title = cardTitles[number]!
   const country = countries[number]!
   const html = `<h1>${title}</h1><p>${title} — столица страны ${country}.</p>`
@@ -75,7 +86,7 @@ export async function addCard(app: App, number: number) {
   }))
   const context = { kind: 'card' }
   const bundle = {
-    deckId,
+    deckId: deck,
     title,
     meta: { tags: [] },
     document: {

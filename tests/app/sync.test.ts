@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
 import { App, Key } from './driver'
 import { save, saved } from './editing'
-import { addCard, cardId, deckId, identity, library, makeDeck, mutate } from './material'
+import { addCard, cardId, deckId, identity, learningSent, library, makeDeck, mutate } from './material'
 
 const account = 'anna@example.org'
 const folderId = '01JGZ6W2K3M4N5P6F000000001'
@@ -467,6 +467,7 @@ test('what is learned on one device goes on on another', async () => {
   await train.click('text=Дальше')
   await shown(train, 'Изучение колоды завершено')
   await train.click('text=На страницу колоды')
+  await learningSent(train)
   await train.click('text=Запустить повторение: 2 вопроса')
   await train.click('text=Показать ответ')
   await train.click('.is-again')

@@ -98,6 +98,68 @@ test('what was written and learned in a copy of a deck arrives although the acco
   expect(records.flat().filter(([kind, { state }]) => kind === 'review_state' && state.reps > 0)).toHaveLength(2)
 })
 
+/** A deck from a file whose default route lists so many of its two cards; the ids of both. */
+async function importWithRoute(chance: Chance, device: LocalDevice, listed: number) {
+  const deck = await new Editing(chance, device).importedDeck()
+  const cards: string[] = await device.rows(
+    `SELECT json_quote(id) FROM local_cards WHERE deck_id='${deck}' ORDER BY card_key`,
+  )
+  const items = cards.slice(0, listed).map((cardId) => ({ id: chance.id(), cardId }))
+  const sections = [{ id: chance.id(), archiveKey: 'start', title: 'Начало', items }]
+  const about = { title: 'Все карточки', isDefault: true, archiveKey: 'default', quizPolicy: 'optional' }
+  const route = chance.id()
+  const structure = { ...about, sections, unsectionedItems: [] }
+  const change = { kind: 'route', action: 'create', id: route, deckId: deck, structure }
+  await device.command({ type: 'mutate', operation: chance.uuid(), change })
+  return { deck, route }
+}
+
+test.for([
+  { card: 'was added', account: 'is empty' },
+  { card: 'was added', account: 'has the deck' },
+  { card: 'came with the file', account: 'is empty' },
+  { card: 'came with the file', account: 'has the deck' },
+])("a card that $card and isn't in the default route is learned on it, also when the account $account", async (how) => {
+  const chance = new Chance(1)
+  const [first, second] = devices
+  const added = how.card === 'was added'
+  const [listed, cards] = added ? [2, 3] : [1, 2]
+  const installed = how.account === 'has the deck' ? await importWithRoute(chance, first, listed) : undefined
+  await first.settle()
+
+  second.signedOut = true
+  const copy = await importWithRoute(chance, second, listed)
+  const editing = new Editing(chance, second)
+  if (added) await editing.newCard(copy.deck, [], [editing.question()], [editing.quiz(0)])
+  const learner = new Learner(chance, second)
+  await learner.studyAll(copy.route)
+  await learner.beginTest(copy.route)
+  await learner.reviews(copy.deck, 9)
+  const query = { routeId: copy.route, includeAll: true }
+  expect((await second.review<any>({ type: 'queue', query, remember: false })).items).toHaveLength(cards)
+  await second.signIn()
+  await second.settle(3)
+  await first.settle(2)
+
+  // A copy that was written in becomes a deck of its own.
+  const { deck, route } = installed && !added ? installed : copy
+  const { sections, unsectionedItems } = (await first.library()).routes.find(({ id }) => id === route)!.structure
+  const steps = [...sections[0].items, ...unsectionedItems].map(({ id, cardId }) => ({ routeItemId: id, cardId }))
+  expect(steps).toHaveLength(cards)
+  const sent = server.requests
+    .filter(({ path }: any) => path.endsWith('/push'))
+    .map(({ body }: any) => JSON.parse(body.envelope))
+  const openings = sent.filter(({ kind }: any) => kind === 'study_open')
+  expect(openings.map(({ id, payload }: any) => `${payload.routeId} ${id} ${payload.cardId}`).sort()).toEqual(
+    steps.map(({ routeItemId, cardId }) => `${route} ${routeItemId} ${cardId}`).sort(),
+  )
+  const records = await learned(first, deck)
+  const ofKind = (wanted: string) => records.filter(([kind]) => kind === wanted).map(([, data]) => data)
+  expect(ofKind('study_run')).toMatchObject([{ routeId: route, items: steps }])
+  expect(ofKind('test_session').map(({ snapshot }) => snapshot.attempts.length)).toEqual([cards])
+  expect(ofKind('review_state').filter(({ state }) => state.reps > 0)).toHaveLength(cards)
+})
+
 test('no rating, run or test is lost, wherever the cards were learned', async () => {
   const chance = new Chance(7)
   const [device] = devices

@@ -181,7 +181,7 @@ export class Editing {
     return { id: this.chance.id(), type: 'text', content: { format: 'html', html: `<p>${text} ${anchors}</p>` } }
   }
 
-  private question() {
+  question() {
     const context = { kind: 'card' }
     return {
       id: this.chance.id(),
@@ -192,7 +192,7 @@ export class Editing {
     }
   }
 
-  private quiz(position: number) {
+  quiz(position: number) {
     const answer = (text: string, isCorrect: boolean) => ({
       ...{ id: this.chance.id(), clientKey: this.chance.uuid(), text, isCorrect, explanation: '' },
     })

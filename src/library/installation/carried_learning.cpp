@@ -99,14 +99,15 @@ Result<Openings> enqueue_openings(sql::Transaction& transaction, std::int64_t fr
     Openings first;
     for (Json& opening : openings) {
         const std::string card = text(opening["cardId"]);
-        TRY_LET(std::optional<std::int64_t> known_from,
-                route_save(connection, from, text(opening["deckId"]), text(opening["routeId"])));
-        if (!known_from) {
+        TRY_LET(const auto saved, route_save(connection, from, text(opening["deckId"]), text(opening["routeId"])));
+        std::optional<std::int64_t> known_from = saved;
+        // The item of a card that a saved default route doesn't list is made by the server too.
+        if (!saved || opening["routeItemId"] == opening["cardId"]) {
+            TRY_LET(const auto own, own_card(connection, from, card));
+            known_from = own ? std::optional(own->creation) : std::nullopt;
             // Wherever else the card was opened, it may be reviewed since. So it counts as opened on the default route
             // of its own deck: the server makes one, and tells its ids when it gets the card.
-            TRY_LET(const auto own, own_card(connection, from, card));
-            if (own) {
-                known_from = own->creation;
+            if (own && !saved) {
                 opening.set("deckId", own->deck);
                 opening.set("routeId", own->deck);
                 opening.set("routeItemId", card);
@@ -117,6 +118,7 @@ Result<Openings> enqueue_openings(sql::Transaction& transaction, std::int64_t fr
         const bool mapped = known_from && valid_id(item) && valid_id(card);
         queue::Operation operation = import_operation("study_open", item, opening);
         if (known_from) operation.after = {*known_from};
+        if (saved && saved != known_from) operation.after.push_back(*saved);
         const bool awaited = mapped && !first.contains(card);
         if (awaited) {
             // The ratings of the card's questions need its newest edit, and wait for this opening only.

@@ -114,7 +114,7 @@ struct Place {
         TRY_LET(place.bindings, archive_learning::bindings(connection, scope, place.deck));
         place.bound_route = place.bindings["routes"][place.route];
         if (place.bound() && place.bound_route.is_null()) return std::nullopt;
-        if (!place.bound() && place.route == place.deck) {
+        if (!place.bound()) {
             TRY_LET(place.default_route, DefaultRoute::find(connection, scope, place.deck));
         }
         return place;
@@ -131,7 +131,8 @@ Result<std::optional<Json>> map_run_item(sql::Connection& connection, std::int64
     std::optional<RouteItem> ids;
     if (place.bound()) {
         ids = RouteItem{text(place.bound_route["id"]), text(bound["id"])};
-    } else if (place.default_route) {
+    } else if (place.route == place.deck || item["routeItemId"] == item["cardId"]) {
+        // Only on a default route does an item go by its card's id.
         TRY_LET(ids, place.default_route->item(card));
     } else {
         ids = RouteItem{place.route, text(item["routeItemId"])};
@@ -160,7 +161,7 @@ Result<std::optional<std::string>> test_route(const Place& place, const Json& te
         if (!route || !test["resultRouteId"].is_null()) return std::nullopt;
         return *route;
     }
-    if (!place.default_route) return place.route;
+    if (place.route != place.deck) return place.route;
     TRY_LET(auto ids, place.default_route->item(text(test["attempts"].items()->front()["definition"]["card"]["id"])));
     if (!ids) return std::nullopt;
     return std::move(ids->route);

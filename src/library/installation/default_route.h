@@ -16,7 +16,7 @@ struct RouteItem {
 };
 
 // Without an account a deck's default route goes by the ids of the deck and its cards. The server makes one of its own,
-// and this is what it calls it.
+// and this is what it calls it. The same goes for the cards that a stored default route doesn't list.
 class DefaultRoute {
 public:
     [[nodiscard]] static Result<DefaultRoute> find(sql::Connection& connection, std::int64_t scope,

@@ -151,7 +151,8 @@ Result<std::optional<Definition>> definition(sql::Connection& connection, std::i
                                    "SELECT deck_id, structure FROM local_routes WHERE scope=? AND id=?", scope, route));
     if (stored) {
         const auto& [deck, structure] = *stored;
-        return Builder(connection, scope, route, deck, structure).build();
+        TRY_LET(const Json completed, completed_route(connection, scope, deck, structure));
+        return Builder(connection, scope, route, deck, completed).build();
     }
     // A deck without a default route of its own has one all the same, under the deck's id.
     TRY_LET(const auto projected,

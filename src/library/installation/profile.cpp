@@ -1,5 +1,10 @@
+#include <algorithm>
+#include <set>
+
+#include "base/json_list.h"
 #include "library/context.h"
 #include "library/installation.h"
+#include "library/sync/route_edits.h"
 
 namespace library::installation {
 
@@ -30,6 +35,35 @@ Result<Json> default_route(sql::Connection& connection, std::int64_t scope, cons
                                    {"quizPolicy", "optional"},
                                    {"sections", Json::array()},
                                    {"unsectionedItems", std::move(items)}}}};
+}
+
+Result<Json> completed_route(sql::Connection& connection, std::int64_t scope, const std::string& deck, Json structure) {
+    if (structure["isDefault"] != Json(true)) return structure;
+    std::set<std::string, std::less<>> listed;
+    sync::visit_steps(structure, [&](const Json::Array& steps) {
+        for (const Json& step : steps) listed.emplace(step["cardId"].text());
+    });
+    TRY_LET(const Json whole, default_route(connection, scope, deck));
+    Json::Array unsectioned = elements(structure["unsectionedItems"]);
+    for (const Json& step : elements(whole["structure"]["unsectionedItems"])) {
+        if (!listed.contains(step["cardId"].text())) unsectioned.push_back(step);
+    }
+    structure.set("unsectionedItems", std::move(unsectioned));
+    return structure;
+}
+
+Result<std::vector<Json>> deck_routes(sql::Connection& connection, std::int64_t scope, const std::string& deck) {
+    TRY_LET(auto stored, connection.rows<std::string, Json>(
+                             "SELECT id,structure FROM local_routes WHERE scope=? AND deck_id=?", scope, deck));
+    std::vector<Json> routes;
+    for (auto& [id, structure] : stored) {
+        TRY_LET(Json completed, completed_route(connection, scope, deck, std::move(structure)));
+        routes.push_back(Json{{"id", id}, {"structure", std::move(completed)}});
+    }
+    if (std::ranges::none_of(routes, [](const Json& route) { return route["structure"]["isDefault"] == Json(true); })) {
+        TRY_LET(routes.emplace_back(), default_route(connection, scope, deck));
+    }
+    return routes;
 }
 
 Result<std::optional<OnboardingSource>> onboarding_fallback(sql::Connection& connection, std::int64_t scope) {

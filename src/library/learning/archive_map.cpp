@@ -92,14 +92,7 @@ Result<Json> bind_route(sql::Connection& connection, std::int64_t scope, const J
 
 Result<Json> bind_routes(sql::Connection& connection, std::int64_t scope, const std::string& local_deck,
                          const std::string& server_deck, const CardMap& cards, const std::vector<Json>& changes) {
-    TRY_LET(auto routes,
-            connection.rows<Json>("SELECT json_object('id',id,'structure',json(structure)) FROM local_routes"
-                                  " WHERE scope=? AND deck_id=?",
-                                  scope, local_deck));
-    if (std::ranges::none_of(routes, [](const Json& r) { return r["structure"]["isDefault"] == Json(true); })) {
-        TRY_LET(Json default_route, installation::default_route(connection, scope, local_deck));
-        routes.push_back(std::move(default_route));
-    }
+    TRY_LET(const auto routes, installation::deck_routes(connection, scope, local_deck));
     Json bound = Json::object();
     for (const Json& route : routes) {
         TRY_LET(Json binding, bind_route(connection, scope, route["structure"], server_deck, cards, changes));

@@ -139,33 +139,17 @@ Result<Routes> server_routes(sql::Connection& connection, std::int64_t scope, co
 // out, since nothing is kept of its study.
 Result<Routes> own_routes(sql::Connection& connection, std::int64_t scope) {
     Routes routes;
-    const auto add = [&](const std::string& id, Json::Array items) {
-        routes.push_back(Json{{"id", id}, {"items", std::move(items)}}.dump());
-    };
     TRY_LET(const auto decks, connection.rows<std::string>(
                                   "SELECT id FROM local_decks WHERE scope=? AND installer_digest IS NULL", scope));
     for (const std::string& deck : decks) {
-        TRY_LET(auto stored, connection.rows<std::string, Json>(
-                                 "SELECT id,structure FROM local_routes WHERE scope=? AND deck_id=?", scope, deck));
-        TRY_LET(const Json whole, installation::default_route(connection, scope, deck));
-        const Json::Array& cards = elements(whole["structure"]["unsectionedItems"]);
-        bool has_default = false;
-        for (auto& [id, structure] : stored) {
+        TRY_LET(const auto own, installation::deck_routes(connection, scope, deck));
+        for (const Json& route : own) {
+            Json structure = route["structure"];
             Json::Array items;
             sync::visit_steps(structure,
                               [&](const Json::Array& steps) { std::ranges::copy(steps, std::back_inserter(items)); });
-            if (structure["isDefault"] == Json(true)) {
-                has_default = true;
-                // Cards that came after it was imported or arranged belong to it as well.
-                std::unordered_set<std::string> listed;
-                for (const Json& item : items) listed.emplace(item["cardId"].text());
-                std::ranges::copy_if(cards, std::back_inserter(items), [&](const Json& card) {
-                    return !listed.contains(std::string(card["cardId"].text()));
-                });
-            }
-            add(id, std::move(items));
+            routes.push_back(Json{{"id", route["id"]}, {"items", std::move(items)}}.dump());
         }
-        if (!has_default) add(deck, cards);
     }
     return routes;
 }
