@@ -3,7 +3,6 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "base/json_list.h"
 #include "base/json_parts.h"
 #include "base/utc_seconds.h"
 #include "library/downloads/program_materials.h"
