@@ -84,11 +84,11 @@ test.each([{}, { APPIMAGE_EXTRACT_AND_RUN: '1' }])('shows the library as users g
     const child = spawn(onPlainSystem, { env, stdio: 'inherit' })
     try {
       // An empty window packs to a few kilobytes, the library with its first deck to far more.
-      await expect.poll(() => desk.picture(1000, 800).length, { timeout: 30_000 }).toBeGreaterThan(blank + 40_000)
-      // The desktop knows the menu entry and the file type.
+      await expect.poll(() => desk.picture(1000, 800).length).toBeGreaterThan(blank + 40_000)
+      // The desktop knows the file type, which is registered last, and the menu entry.
+      await expect.poll(() => existsSync(join(data, 'mime/application/vnd.sorvela.deck+zip.xml'))).toBe(true)
       const entry = join(data, 'applications/ru.sorvela.desktop.desktop')
       expect(readFileSync(entry, 'utf8')).toContain(`Exec="${build}/package/Sorvela.AppImage" %f`)
-      await expect.poll(() => existsSync(join(data, 'mime/application/vnd.sorvela.deck+zip.xml'))).toBe(true)
     } finally {
       child.kill()
       while (child.exitCode === null && child.signalCode === null) await setTimeout(20)

@@ -19,7 +19,6 @@ import { Desk } from '../app/desk'
 const build = join(import.meta.dirname, '../../build')
 const driven = join(build, 'package/driven.AppImage')
 const ownNetwork = readlinkSync('/proc/self/ns/net')
-const patience = { timeout: 30_000 }
 
 let desk: Desk
 let data: string
@@ -64,7 +63,7 @@ async function start(variables: Record<string, string> = {}, args: string[] = []
   const folders = { XDG_DATA_HOME: data, XDG_CACHE_HOME: join(data, 'cache'), SORVELA_ANSWERS: data }
   const env = { ...process.env, ...desk.env, ...folders, SYSTEM: system, PACKAGE: driven, ...variables }
   child = spawn('tests/package/inside', args, { env, stdio: 'ignore' })
-  await expect.poll(() => shown() || !running(), patience).toBe(true)
+  await expect.poll(() => shown() || !running()).toBe(true)
   expect(running()).toBe(true)
   return pageBelow(child.pid!)!
 }
@@ -91,7 +90,7 @@ test('a start that the sandbox ends goes on without one, and the next start trie
   expect(ofProcess(child!.pid!, 'cmdline').split('\0')).toContain(archive)
   expect(logged('sandbox')).toEqual([expect.stringContaining('"status":"off"')])
   expect(ofProcess(page, 'environ').includes('SORVELA_FAILED_SANDBOX')).toBe(false)
-  await expect.poll(() => existsSync(join(data, 'mime/mime.cache')), patience).toBe(true)
+  await expect.poll(() => existsSync(join(data, 'mime/mime.cache'))).toBe(true)
 
   unlink()
   expect(sandboxed(await start({ SORVELA_FAILED_SANDBOX: String(child!.pid) }))).toBe(true)
@@ -110,7 +109,7 @@ test('once a page has run, nothing takes the sandbox away', async () => {
   linkFonts()
   writeFileSync(join(data, 'answer'), 'continue')
   process.kill(page, 'SIGKILL')
-  await expect.poll(running, patience).toBe(false)
+  await expect.poll(running).toBe(false)
   expect(logged('desktop_start')).toHaveLength(1)
 })
 

@@ -64,7 +64,7 @@ test('becomes the next version, whole and with the profile, however often it is 
   expect(started()).toEqual(['0.3.10', '0.3.10', '0.3.10'])
 
   await update()
-  await expect.poll(started, { timeout: 30_000 }).toEqual(['0.3.10', '0.3.10', '0.3.10', '0.3.11'])
+  await expect.poll(started).toEqual(['0.3.10', '0.3.10', '0.3.10', '0.3.11'])
   expect(staged()).toEqual([])
   // The restart begins with the environment of the first start.
   const [places] = readFileSync(`/proc/${app.pid}/environ`, 'utf8').match(/(?<=\0XDG_DATA_DIRS=)[^\0]*/)!
