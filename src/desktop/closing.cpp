@@ -69,11 +69,16 @@ void Desktop::offer_forced_close(const std::string& window) {
                      });
 }
 
+// The close that was to bring a restore or an update doesn't come: a later one must not bring them unasked.
+void Desktop::call_off() {
+    restore = false;
+    if (auto staged = staged_update.lock()) (*staged)->reset();
+}
+
 void Desktop::stay_open(const std::string& window) {
     window_close.end(window);
     closing_cards_ = false;
-    restore = false;
-    if (auto staged = staged_update.lock()) (*staged)->reset();
+    call_off();
 }
 
 void Desktop::close_card_window(const std::string& window) {
@@ -98,10 +103,13 @@ bool Desktop::finish_close(const std::string& window, std::uint32_t request, boo
 
 std::expected<bool, std::string> Desktop::finish_main_close(std::uint32_t request, bool confirmed) {
     if (!window_close.finish("main", request)) return false;
-    const bool entered = confirmed && !closing.exchange(true);
+    if (!confirmed) {
+        call_off();
+        return true;
+    }
+    const bool entered = !closing.exchange(true);
     std::optional<update::StagedUpdate> update;
     if (auto staged = staged_update.lock()) update = std::exchange(**staged, std::nullopt);
-    if (!confirmed) return true;
 
     const auto close = [&]() -> std::expected<void, std::string> {
         diagnostics.record("window_close", Json::object(), Json{{"status", "waiting"}});
@@ -120,6 +128,7 @@ std::expected<bool, std::string> Desktop::finish_main_close(std::uint32_t reques
         return {};
     };
     if (auto closed = close(); !closed) {
+        call_off();
         if (entered) {
             closing = false;
             diagnostics.record("window_close", Json::object(), Json{{"status", "failed"}});

@@ -98,6 +98,7 @@ private:
     void card_page_terminated(const std::string& label, WebKitWebProcessTerminationReason reason);
     void offer_forced_close(const std::string& window);
     void close_card_window(const std::string& window);
+    void call_off();
     void stay_open(const std::string& window);
     void leave();
 

@@ -115,6 +115,7 @@ void Desktop::page_terminated(WebKitWebProcessTerminationReason reason) {
             surroundings.present_incident(data_directory, {report, message, {.restore = {}, .go_on = true}});
         if (choice != incident::Choice::Continue) return leave();
         handling_termination_ = false;
+        stay_open("main");  // the page that was asked to close is gone
         if (Window* main = shell->find("main")) main->reload();
     });
 }

@@ -13,7 +13,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { startServer } from '../server/server.mjs'
 import { App } from './driver'
-import { cardId, createDeck, identity, makeDeck } from './material'
+import { cardId, createDeck, identity, library, makeDeck } from './material'
 
 let app: App | undefined
 afterEach(async () => {
@@ -121,17 +121,22 @@ test('a card window whose page died says so, and opens its card again', async ()
   await expect.poll(() => [undefined, page].includes(opened()), { timeout: 15_000 }).toBe(false)
 })
 
+/** Starts on the profile as an older version left it: it is copied before its migration. */
+async function takeCopy() {
+  await app!.kill()
+  // Back to the last schema that had no table for this.
+  app!.sql('DROP TABLE local_archive_learning_maps; PRAGMA user_version=22')
+  await app!.restart()
+  // Once the interface has come up, nothing is offered at the next start.
+  const awaiting = join(app!.profile, 'migration-recovery-v1', 'awaiting-start')
+  await expect.poll(() => existsSync(awaiting), { timeout: 15_000 }).toBe(false)
+}
+
 test('an old profile is copied before its migration, and the copy can be put back', async () => {
   app = await App.start()
   await addDeck('Испанский', '01JGZ6W2K3M4N5P6Q7R8S9T0VA')
-  await app.kill()
-  // Back to the last schema that had no table for this.
-  app.sql('DROP TABLE local_archive_learning_maps; PRAGMA user_version=22')
-  await app.restart()
+  await takeCopy()
   expect(app.sql('PRAGMA user_version')).toEqual([String(schema)])
-  // The interface came up, so nothing is offered at the next start.
-  const awaiting = join(app.profile, 'migration-recovery-v1', 'awaiting-start')
-  await expect.poll(() => existsSync(awaiting), { timeout: 15_000 }).toBe(false)
   await addDeck('Французский', '01JGZ6W2K3M4N5P6Q7R8S9T0VB')
   expect(decks()).toEqual(['Испанский', 'Французский'])
 
@@ -161,7 +166,7 @@ test('a library whose database is missing is no new one', async () => {
   expect(images()).toBe(before)
 })
 
-/** Fills the first page of a table with nonsense. */
+/** Fills the first page of a table or index with nonsense. */
 function damage(table: string) {
   const root = table === 'sqlite_schema' ? '1' : `rootpage FROM sqlite_schema WHERE name='${table}'`
   const [page] = app!.sql(`PRAGMA wal_checkpoint(TRUNCATE); SELECT ${root}`).slice(-1)
@@ -209,11 +214,7 @@ test('a card whose text was damaged within a sound page is no unexplained failur
 test('a page of the database that turns out damaged offers the copy', async () => {
   app = await App.start()
   await addDeck('Испанский', '01JGZ6W2K3M4N5P6Q7R8S9T0VA')
-  await app.kill()
-  // Back to the last schema that had no table for this.
-  app.sql('DROP TABLE local_archive_learning_maps; PRAGMA user_version=22')
-  await app.restart()
-  await expect.poll(() => existsSync(join(app!.profile, 'migration-recovery-v1', 'awaiting-start'))).toBe(false)
+  await takeCopy()
   await app.kill()
   damage('local_cards')
 
@@ -226,6 +227,27 @@ test('a page of the database that turns out damaged offers the copy', async () =
   await app.ended()
   await app.restart()
   await app.find('text=Испанский')
+})
+
+test('who keeps the window after asking for the copy keeps the library, too', async () => {
+  app = await App.start()
+  await takeCopy()
+  await app.kill()
+  damage('local_learning_test_route') // only statistics will notice
+  await app.restart()
+  await app.click('text=Создать колоду / подборку')
+  await app.type('[role=dialog] input', 'Испанский')
+  await app.click('text=Создать колоду')
+  await app.click('text=Сохранить')
+  await app.click('text=Добавить текст')
+  app.answer('restore')
+  await expect(library(app, { type: 'learning', request: { type: 'statistics' } })).rejects.toBeTruthy()
+  await app.click('text=Остаться')
+  await app.closeWindow()
+  await app.click('text=Сохранить и закрыть')
+  await app.ended()
+  await app.restart()
+  expect(decks()).toEqual(['Испанский'])
 })
 
 test('a report is sent without credentials and answers its number', async () => {
