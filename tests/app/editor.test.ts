@@ -314,9 +314,8 @@ test('a drawing keeps its strokes as they were changed, and a link leads to anot
   await app.keys(Key.Escape)
   await save(app)
   const { document: card, links } = await stored()
-  expect(card.nodes.find((node) => node.type === 'drawing')).toMatchObject({
-    strokes: [{ color: 'coral-deep' }],
-  })
+  const [last, drawn] = [...card.nodes].sort((a, b) => b.z - a.z)
+  expect([last, drawn]).toMatchObject([{ type: 'text' }, { type: 'drawing', strokes: [{ color: 'coral-deep' }] }])
   expect(links).toMatchObject([{ target: other, label: 'приём' }])
 })
 

@@ -1,7 +1,8 @@
 import { newIdentifier } from '@/document/identifiers'
 import { gridCell, gridRows, standardGrid, standardPage } from '@/document/page'
 import { bringToFront, byStackingOrder } from '@/document/stacking'
-import type { CardBundle, CardDocument, CardNode, TableNode } from '@/document/types'
+import type { CardBundle, CardDocument, CardNode, DrawingNode, DrawingStroke, TableNode } from '@/document/types'
+import { strokeBounds } from '@/document/drawing'
 import { clone } from './bundleEdit'
 import { clampIntoPage, clampOffset, copyOffset, isWithin, overlaps, pageBox, snapStep } from './blockGeometry'
 import type { Point } from '@/document/geometry'
@@ -53,6 +54,31 @@ export function insertBlock(document: CardDocument, node: CardNode, at?: Point |
   document.nodes.push(node)
   bringToFront(document.nodes, [node])
   return node.id
+}
+
+/** Lays the page's drawing over everything else. */
+export function insertDrawing({ nodes }: CardDocument, drawing: DrawingNode) {
+  nodes.push(drawing)
+  bringToFront(nodes, [drawing])
+}
+
+/**
+ * New ink never disappears under a picture: the drawing then comes to the front. A marker that its author put behind the
+ * words stays there, where it is seen as well.
+ */
+export function keepInSight(document: CardDocument, drawing: DrawingNode, ink: readonly DrawingStroke[]) {
+  const area = strokeBounds(ink, document.card)
+  if (!area) return
+  const { left, top, right, bottom } = area
+  const box = { x: left / gridCell, y: top / gridCell, w: (right - left) / gridCell, h: (bottom - top) / gridCell }
+  const order = byStackingOrder(document.nodes)
+  const above = order.slice(order.indexOf(drawing) + 1)
+  if (above.some((node) => hidesInk(node) && overlaps(pageBox(node), box))) bringToFront(document.nodes, [drawing])
+}
+
+function hidesInk(node: CardNode) {
+  if (node.hidden || node.type === 'text' || node.type === 'formula') return false
+  return node.type !== 'shape' || node.style.fill !== 'transparent'
 }
 
 /** A question shown with a group that is no longer whole goes back to the whole card. */

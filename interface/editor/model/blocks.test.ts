@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest'
-import { newTableNode } from '@/document/factories'
-import { shapeBlock, sampleCard, textBlock } from '../sampleCards'
+import { newDrawingNode, newTableNode } from '@/document/factories'
+import { imageBlock, shapeBlock, sampleCard, textBlock } from '../sampleCards'
 import { movedBlock, resizedBlock } from './blockGeometry'
-import { insertBlock, moveBlocks, moveLayer, placeCopies, removeBlocks, turnPage } from './blockOperations'
+import { insertBlock, keepInSight, moveBlocks, moveLayer, placeCopies, removeBlocks, turnPage } from './blockOperations'
 import { isBlocked, selectNodes, selectionEntries, toggleNode } from './selection'
 import { addTableColumn, cellRange, fillCells, removeTableColumn } from './tableOperations'
 
@@ -83,6 +83,18 @@ it('puts new blocks where they hide nothing, and without such a place where both
     [11, 15],
     [0, 0],
   ])
+})
+
+it.each([
+  ['words', textBlock('t', { w: 60, h: 40, z: 2 }), false],
+  ['a picture', { ...imageBlock('i', 'asset'), w: 60, h: 40 }, true],
+  ['a picture elsewhere', { ...imageBlock('i', 'asset'), w: 2, h: 2 }, false],
+])('brings new ink before what would hide it, not before the rest: %s', (_name, above, raised) => {
+  const document = page(above)
+  const drawing = newDrawingNode(document)
+  document.nodes.push(drawing)
+  keepInSight(document, drawing, [{ color: 'ink', width: 'medium', points: [1000, 1000, 2000, 2000] }])
+  expect(drawing.z > above.z).toBe(raised)
 })
 
 it('moves one layer at a time and numbers the layers anew', () => {

@@ -5,7 +5,7 @@ import { newIdentifier } from '@/document/identifiers'
 import { richTextToPlain, sanitizeRichText } from '@/document/richText'
 import { isBlocked } from './selection'
 import type { Point } from '@/document/geometry'
-import { insertBlock, placeCopies } from './blockOperations'
+import { insertBlock, insertDrawing, keepInSight, placeCopies } from './blockOperations'
 import type { CopiedBlocks } from './internalClipboard'
 import { plainTextToParagraphs } from './pasteFormats'
 
@@ -40,10 +40,11 @@ export function pasteBlocks(
   if (!drawing || !strokes) return pasted
   if (existing) {
     existing.strokes.push(...strokes)
+    keepInSight(document, existing, strokes)
     return [...pasted, existing]
   }
   const added = { ...newDrawingNode(document), strokes }
-  document.nodes.push(added)
+  insertDrawing(document, added)
   return [...pasted, added]
 }
 

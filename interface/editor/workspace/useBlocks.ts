@@ -12,6 +12,7 @@ import type { CardNode, ShapeKind } from '@/document/types'
 import {
   groupBlocks,
   insertBlock,
+  insertDrawing,
   layerPlace,
   moveBlocks,
   moveLayer,
@@ -22,7 +23,7 @@ import {
   type LayerMove,
 } from '../model/blockOperations'
 import { groupMembers, isBlocked, selectNodes } from '../model/selection'
-import type { EditorSession } from './session'
+import { isNodeType, type EditorSession } from './session'
 
 export type BlockActions = ReturnType<typeof useBlocks>
 
@@ -41,9 +42,9 @@ export function useBlocks(session: EditorSession) {
 
   /** The page's one drawing: the existing one is opened, otherwise an empty one is laid over the page. */
   function openDrawing() {
-    const existing = document.value.nodes.find((node) => node.type === 'drawing')
+    const existing = document.value.nodes.find((node) => isNodeType(node, 'drawing'))
     const node = existing ?? newDrawingNode(document.value)
-    if (!existing && !commit((draft) => draft.document.nodes.push(node))) return
+    if (!existing && !commit((draft) => insertDrawing(draft.document, node))) return
     session.editBlock(node.id)
   }
 

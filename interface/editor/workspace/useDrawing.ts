@@ -1,6 +1,7 @@
 import { shallowReactive, watch } from 'vue'
 import { documentByteSize, documentProblems, maxDocumentBytes } from '@/document/validation'
 import { DrawingController } from '../drawing/drawingController'
+import { keepInSight } from '../model/blockOperations'
 import { internalClipboard } from '../model/internalClipboard'
 import { isNodeType, type EditorSession } from './session'
 
@@ -10,16 +11,18 @@ export function useDrawing(session: EditorSession) {
     return isNodeType(editing, 'drawing') && !editing.hidden && !editing.locked ? editing : null
   }
 
+  const strokesOf = (nodeId: string) => {
+    const found = session.nodeById(nodeId)
+    return isNodeType(found, 'drawing') ? found.strokes : undefined
+  }
+
   const drawing = shallowReactive(
     new DrawingController({
       cardId: () => session.history.bundle.id,
       page: () => session.document.value.card,
       zoom: () => session.zoom.value,
       node,
-      strokes(nodeId) {
-        const found = session.document.value.nodes.find((each) => each.id === nodeId)
-        return found?.type === 'drawing' ? found.strokes : undefined
-      },
+      strokes: strokesOf,
       replace(nodeId, strokes) {
         const { document } = session.history.bundle
         const nodes = document.nodes.map((each) => (each.id === nodeId ? { ...each, strokes } : each))
@@ -31,7 +34,14 @@ export function useDrawing(session: EditorSession) {
           if (documentByteSize(next) > maxDocumentBytes && documentByteSize(next) > documentByteSize(document))
             return false
         }
-        return session.updateNode(nodeId, 'drawing', (draft) => (draft.strokes = strokes))
+        const before = new Set(strokesOf(nodeId))
+        const laid = strokes.filter((stroke) => !before.has(stroke))
+        return session.commit(({ document: draft }) => {
+          const node = draft.nodes.find((each) => each.id === nodeId)
+          if (!isNodeType(node, 'drawing')) return
+          node.strokes = strokes
+          keepInSight(draft, node, laid)
+        })
       },
       warn: (message) => session.notify(message, 'warning'),
       copied: () => internalClipboard.copiedStrokes,
