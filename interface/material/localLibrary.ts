@@ -47,6 +47,8 @@ export class LocalLibraryAdapter {
   readonly programs: ProgramReads
   readonly editor: EditorGateway
   readonly edits: LibraryEdits
+  /** The learner's whole library, of which a program shows only its own part. */
+  readonly whole: LocalLibraryAdapter
 
   private readonly identityKey: string
   private readonly isAccount: boolean
@@ -67,7 +69,11 @@ export class LocalLibraryAdapter {
   private readonly defaultRoutes = new WeakMap<LibraryIndex, Map<string, Promise<RouteRecord | null>>>()
   private readonly programAdapters = new Map<string, LocalLibraryAdapter>()
 
-  constructor(private readonly options: LocalLibraryOptions) {
+  constructor(
+    private readonly options: LocalLibraryOptions,
+    whole?: LocalLibraryAdapter,
+  ) {
+    this.whole = whole ?? this
     // Screens keep the adapter in reactive state; its caches must not become reactive with it.
     markRaw(this)
     const { identity, programId } = options
@@ -109,7 +115,7 @@ export class LocalLibraryAdapter {
       get revision() {
         return adapter.revisionNow.value
       },
-      read: (id) => this.readProgram(id),
+      read: (id) => this.whole.readProgram(id),
       getDeckStudy: (id, deckRef) => this.forProgram(id).getDeckStudy(deckRef),
       getViewCard: (id, cardId) => this.forProgram(id).getViewCard(cardId),
     }
@@ -139,6 +145,11 @@ export class LocalLibraryAdapter {
     })
   }
 
+  /** Set where this is the library as one learning program shows it. */
+  get programId() {
+    return this.options.programId
+  }
+
   get canWrite() {
     return this.options.canWrite()
   }
@@ -159,17 +170,20 @@ export class LocalLibraryAdapter {
 
   /** The same library as one learning program shows it. */
   forProgram(programId: string): LocalLibraryAdapter {
-    if (programId === this.options.programId) return this
+    if (this.whole !== this) return this.whole.forProgram(programId)
     let adapter = this.programAdapters.get(programId)
     if (!adapter) {
-      const scoped = new LocalLibraryAdapter({
-        ...this.options,
-        programId,
-        afterMutate: () => {
-          this.invalidate(undefined, scoped)
-          return this.options.afterMutate?.()
+      const scoped = new LocalLibraryAdapter(
+        {
+          ...this.options,
+          programId,
+          afterMutate: () => {
+            this.invalidate(undefined, scoped)
+            return this.options.afterMutate?.()
+          },
         },
-      })
+        this,
+      )
       this.programAdapters.set(programId, (adapter = scoped))
     }
     return adapter

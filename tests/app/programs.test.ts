@@ -127,15 +127,52 @@ test('the AI grades the notes beside the final test, once more after a failure',
   expect(await app.text('.program-result')).toMatch(/Конспект\s+3,0/)
 })
 
+const deck = 'Память и повторение'
+/** Chooses from the menu of a program's deck. */
+async function act(action: string) {
+  await app.click('text=Колоды')
+  await app.click(`[aria-label="Действия: ${deck}"]`)
+  await app.click(`text=${action}`)
+}
+
+test('a deck is learned within its program, along the route that was chosen', { timeout: 120_000 }, async () => {
+  await server.do.addProgramRoute!(id, 'Коротко')
+  await open()
+  const back = async () => {
+    await app.find('text=Все карточки: 3') // the page of the deck
+    await app.click('text=Библиотека')
+    await app.click(`text=${program}`)
+  }
+  await act('Повторить')
+  await app.find('text=Нет вопросов для повторения')
+
+  await act('Учить')
+  await app.click('[aria-label^="Выбрать маршрут обучения"]')
+  await app.click('text=Коротко')
+  await app.find('text=1 / 2') // a card and its quiz
+  await app.click('text=выйти из режима обучения')
+  await app.click('text=Выйти')
+  await back()
+
+  await act('Пройти тестирование')
+  await app.find('text=1 / 1')
+  await app.click('[aria-label^="Выбрать маршрут теста"]')
+  await app.click('text=Все карточки')
+  await app.find('text=1 / 3')
+  await app.click('text=выйти из режима тестирования')
+  await app.click('text=Завершить и выйти')
+  await back()
+
+  await act('Повторить')
+  await app.click('text=Показать ответ')
+  await app.click('text=Хорошо')
+  await app.click('text=На страницу колоды')
+  await back()
+})
+
 test('a deck of a program leaves the device, and comes back to go on', { timeout: 120_000 }, async () => {
   await open()
   await app.click('text=Начать')
-  const deck = 'Память и повторение'
-  const act = async (action: string) => {
-    await app.click('text=Колоды')
-    await app.click(`[aria-label="Действия: ${deck}"]`)
-    await app.click(`text=${action}`)
-  }
   const route = async () => {
     await app.click('text=Маршрут изучения')
     return app.text('.program-now')

@@ -333,6 +333,14 @@ export const actions = {
   openModule: (service, id, name) => changeMaterial(service, id, name, openModule),
   /** Replaces all questions and lessons that the learner hasn't begun: what a device has begun offline is refused. */
   renewProgram: (service, id, name) => changeMaterial(service, id, name, renewPrepared),
+  /** Gives the program's first deck one more route, of its first card. */
+  addProgramRoute: (service, id, title, name) =>
+    changeMaterial(service, id, name, ({ home, data }) => {
+      const { deckId } = data.bindings.modules[0]
+      const unsectionedItems = [{ id: newId(), cardId: home.all('card', deckId)[0].id }]
+      const structure = { description: null, isDefault: false, quizPolicy: 'optional', sections: [], unsectionedItems }
+      home.record({ kind: 'route', id: newId(), deckId, action: 'upsert', data: { title, ...structure } })
+    }),
   denyProgram(service, name, id, denied = true) {
     programsOf(service.user(name).workspace).get(id).denied = denied
   },
