@@ -17,6 +17,6 @@ test.each([
     learning: { tests: { start } },
   } as unknown as Profile
   const router = { currentRoute: place } as unknown as Router
-  expect(await startRouteTest(profile, router, { id: 'R', deckId: 'D' })).toBe(id)
+  expect(await startRouteTest(profile, router, { id: 'R', deckId: 'D', isDefault: false })).toBe(id)
   expect(start).toHaveBeenCalledTimes(started)
 })

@@ -1,4 +1,5 @@
 import type { Router } from 'vue-router'
+import type { StudyRoute } from '@/material/types'
 import type { Profile } from '@/profile/profile'
 import { useUiStore } from '@/shared/ui'
 import { LearningRouteUpdated } from './learningRouteUpdated'
@@ -12,17 +13,25 @@ const stays = 10 * 60_000
  * who has gone elsewhere instead of waiting.
  */
 export async function startRouteTest(
-  profile: Pick<Profile, 'account' | 'work' | 'learning'>,
+  profile: Pick<Profile, 'account' | 'work' | 'learning' | 'library'>,
   router: Pick<Router, 'currentRoute'>,
-  route: { id: string; deckId: string },
+  route: Pick<StudyRoute, 'id' | 'deckId' | 'isDefault'>,
   short = false,
 ): Promise<string | undefined> {
   const ui = useUiStore()
-  const { tests } = profile.learning
+  const { library, learning } = profile
+  const { tests } = learning
   const { path } = router.currentRoute.value
+  /** The server names a deck's default route when it gets the deck's cards. */
+  const currentId = async () => {
+    if (!route.isDefault) return route.id
+    const { defaultRoute } = await library.getDeckStudy(route.deckId, { structureOnly: true, newest: true })
+    return defaultRoute?.id ?? route.id
+  }
   const begin = async (restart: boolean) => {
     if (router.currentRoute.value.path !== path) return undefined
-    return short ? tests.startDiagnostic(route.id, restart) : tests.start(route.id, restart)
+    const id = await currentId()
+    return short ? tests.startDiagnostic(id, restart) : tests.start(id, restart)
   }
   let said = ''
   const say = (text: string) => ui.showToast((said = text), 'info', stays)

@@ -86,14 +86,20 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
           view.value = null
           return
         }
-        const route = target.routeId ?? studyNow.cta.routeId ?? studyNow.defaultRoute?.id ?? studyNow.routes[0]?.id
-        if (!route) throw new Error('В маршруте не осталось доступных карточек.')
-        const resumes = target.resume || (studyNow.cta.state === 'resume' && studyNow.cta.routeId === route)
+        const before = studyNow.routes.find(({ id }) => id === target.routeId)
         const next = await startWhenReady(profile, {
           deck: deckNow.id,
-          // Who left instead of waiting hasn't opened the first card.
           start: async () => {
+            // The server names a deck's default route when it gets the deck's cards.
+            const now = await library.getDeckStudy(target.deckId, { structureOnly: true, newest: true })
+            // Who left instead of waiting hasn't opened the first card.
             if (!isHere()) return undefined
+            structure.value = now
+            const { cta, defaultRoute, routes } = now
+            const chosen = before?.isDefault ? defaultRoute?.id : target.routeId
+            const route = chosen ?? cta.routeId ?? routes[0]?.id
+            if (!route) throw new Error('В маршруте не осталось доступных карточек.')
+            const resumes = target.resume || (cta.state === 'resume' && cta.routeId === route)
             return resumes ? study.sessions.getSession(route) : study.sessions.startRoute(route)
           },
           canBeOlder: true,

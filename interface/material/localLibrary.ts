@@ -283,7 +283,9 @@ export class LocalLibraryAdapter {
     }
   }
 
-  async getDeckStudy(deckRef: string, { structureOnly = false } = {}): Promise<DeckStudy> {
+  /** `newest`: as synchronisation has left it, also while that goes on. */
+  async getDeckStudy(deckRef: string, { structureOnly = false, newest = false } = {}): Promise<DeckStudy> {
+    if (newest) await this.newestIndex()
     const { index, view, members } = await this.deck(deckRef)
     const system = view.access === 'system'
     const { defaultRoute, others } = await this.deckRoutes(index, view.id)
