@@ -24,6 +24,8 @@ const list = (...items: object[]) => ({ items, expected: [], excluded: [], edita
 const page = { snapshotToken: 't', cursor: 's', offset: 3, hasMore: false, manifest: { checksum: 'new' } }
 const current = { decision: 'current', cursor: 'c' }
 
+const damaged = {}
+
 /** A library and a server where everything goes well, apart from the given answers. */
 function start(answers: Answers, onChange: (reads?: boolean) => void = () => {}) {
   const known: Answers = {
@@ -36,7 +38,10 @@ function start(answers: Answers, onChange: (reads?: boolean) => void = () => {})
   const send = answering(known, (request) => log.push(request))
   const thumbnails = {
     enqueue: <T>(task: () => Promise<T>) => task(),
-    save: async (target: object, image?: object) => void log.push({ type: 'save', target, image }),
+    async save(target: object, image?: object) {
+      log.push({ type: 'save', target, image })
+      if (image === damaged) throw { code: 'local_storage' }
+    },
   } as unknown as LocalThumbnails
   return new DownloadRunner({
     ...{ local: send, remote: send, isActive: () => true, isOnline: () => online, now: () => now },
@@ -227,15 +232,18 @@ it('takes the server’s pictures of unchanged cards and has the others drawn', 
   const picture = (id: string, editorRevision = 2) => ({ ...target(id, { editorRevision }), image: { of: id } })
   await start({
     list: list(root('A')),
-    pending: inTurn([target('same'), target('newer'), target('mine', { renderLocally: 1 })], []),
-    download_thumbnails: [picture('same'), picture('newer', 9)],
+    pending: inTurn([target('same'), target('newer'), target('mine', { renderLocally: 1 }), target('damaged')], []),
+    download_thumbnails: [picture('same'), picture('newer', 9), { ...picture('damaged'), image: damaged }],
   }).run()
   expect(asked('download_thumbnails')[0]!.targets).toEqual([
     { kind: 'card', id: 'same' },
     { kind: 'card', id: 'newer' },
+    { kind: 'card', id: 'damaged' },
   ])
   expect(asked('save').map(({ target, image }) => [target.id, image])).toEqual([
     ['same', { of: 'same' }],
+    ['damaged', damaged],
+    ['damaged', undefined],
     ['newer', undefined],
     ['mine', undefined],
   ])

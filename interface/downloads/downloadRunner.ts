@@ -1,4 +1,4 @@
-import { errorCode } from '@/shared/errors'
+import { errorCode, hasCode, type ErrorCode } from '@/shared/errors'
 import type { Catalog, CatalogDeck, CatalogPage, Denied } from '@/sync/catalog'
 import { isUndeliverable } from '@/sync/images'
 import type { DownloadState, Inventory } from '@/sync/inventory'
@@ -20,10 +20,9 @@ const longRestMs = 60_000
 const tellEveryMs = 3000
 
 /** Nothing is wrong with the material: it is tried again soon. */
-const passingFailures = new Set(['unavailable', 'network', 'timeout', 'http_429', 'http_408', 'local_conflict'])
-/** The account has to sign in again; its materials stay as they are. */
-const sessionFailures = new Set(['http_401', 'device_revoked'])
-const failureStates: Record<string, DownloadState> = {
+const isPassing = (error: unknown) =>
+  hasCode(error, 'unavailable', 'network', 'timeout', 'http_429', 'http_408', 'local_conflict')
+const failureStates: Partial<Record<ErrorCode, DownloadState>> = {
   local_no_space: 'no_space',
   local_download_quota: 'quota',
   http_403: 'blocked',
@@ -228,14 +227,15 @@ export class DownloadRunner implements Downloads, Catalog {
 
   /** Notes why a material isn't here. Answers whether the whole run counts as failed. */
   private async fail(root: Root, error: unknown, stillCurrent: () => boolean): Promise<boolean> {
-    const code = errorCode(error) ?? ''
-    if (sessionFailures.has(code)) throw error
-    if (passingFailures.has(code)) {
+    // The account has to sign in again; its materials stay as they are.
+    if (hasCode(error, 'http_401', 'device_revoked')) throw error
+    const code = errorCode(error)
+    if (isPassing(error)) {
       this.rest(root.id, code === 'http_429' ? longRestMs : restMs)
       if (code === 'http_429') throw error
       return code !== 'local_conflict'
     }
-    let state = failureStates[code] ?? 'failed'
+    let state = (code && failureStates[code]) ?? 'failed'
     if (root.kind === 'program' && (state === 'blocked' || state === 'deleted')) {
       // One of its decks may have been refused, which the next version of the program takes into account.
       const verdict = await verify(this.host.remote, root, root.checksum ?? noChecksum).catch(() => undefined)

@@ -1,5 +1,6 @@
 import type { LocalThumbnails, ThumbnailTarget } from '@/material/thumbnails'
 import { SyncFailure, type Send } from '@/native/requests'
+import { hasCode } from '@/shared/errors'
 
 interface Target extends ThumbnailTarget {
   editorRevision: number
@@ -78,7 +79,12 @@ export class DownloadThumbnails {
     const isLost = (target: Target) => completion.fromServer && !target.renderLocally && !pictureOf(target)
     if (targets.some(isLost)) throw changed()
     const isThere = (target: Target) => shows(pictureOf(target), target)
-    const save = (target: Target) => this.thumbnails.save(target, pictureOf(target)!.image, completion)
+    const save = (target: Target) =>
+      this.thumbnails.save(target, pictureOf(target)!.image, completion).catch((error) => {
+        // The library refuses a damaged picture.
+        if (!hasCode(error, 'local_validation', 'local_storage')) throw error
+        return this.thumbnails.save(target, undefined, completion)
+      })
     await Promise.all(targets.filter(isThere).map(save))
     for (const target of targets.filter((target) => !isThere(target))) {
       if (!goesOn()) return false

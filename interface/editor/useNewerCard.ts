@@ -1,4 +1,5 @@
 import { shallowRef, watch } from 'vue'
+import type { CardBundle } from '@/document/types'
 import type { CardSnapshot, EditorGateway } from '@/material/types'
 import type { OpenCard } from './useOpenCard'
 
@@ -8,13 +9,16 @@ interface NewerCardHost {
   card: () => OpenCard | null
   /** Nothing is unsaved or under way that another version would take away. */
   atRest: () => boolean
-  show: (newer: CardSnapshot) => void
+  /** With true it is the card that is open, and images that it lacked have arrived. */
+  show: (newer: CardSnapshot, images: boolean) => void
 }
+
+const lackedImages = ({ assets }: CardBundle) => assets.filter(({ url }) => !url).length
 
 /** The open card is changed on another device or in another window: the editor goes on with that, once it may. */
 export function useNewerCard({ gateway, card, atRest, show }: NewerCardHost) {
-  /** Undefined once the card is gone. */
-  const stored = shallowRef<number | undefined>(0)
+  /** Without a revision once the card is gone. */
+  const stored = shallowRef<{ revision?: number }>({})
 
   watch(
     () => [card()?.key, gateway().foreignRevision()] as const,
@@ -25,17 +29,21 @@ export function useNewerCard({ gateway, card, atRest, show }: NewerCardHost) {
             .cardRevision(id)
             .catch(() => 0)
         : 0
-      if (card()?.key === key) stored.value = found
+      if (card()?.key === key) stored.value = { revision: found }
     },
   )
 
   watch([stored, atRest], async () => {
     const current = card()
-    const isBehind = () =>
-      current !== null && card() === current && atRest() && (stored.value ?? 0) > current.persistence.localRevision
-    if (!current || !isBehind()) return
+    if (!current) return
+    const isFree = () => card() === current && atRest()
+    const isBehind = () => (stored.value.revision ?? 0) > current.persistence.localRevision
+    const lacked = lackedImages(current.bundle)
+    if (!isFree() || (!isBehind() && !lacked)) return
     const newer = await current.gateway.getCard(current.id).catch(() => null)
     // Whoever began to write meanwhile keeps the card as it is.
-    if (newer && isBehind()) show(newer)
+    if (!newer || !isFree()) return
+    const images = lackedImages(newer.bundle) < lacked
+    if (isBehind() || images) show(newer, images)
   })
 }

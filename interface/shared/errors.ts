@@ -1,3 +1,40 @@
+/** What the native library answers (`src/base/library_error.cpp`). */
+export const libraryErrorCodes = [
+  'local_validation',
+  'local_conflict',
+  'learning_changes_pending',
+  'study_download_required',
+  'program_refreshing',
+  'review_download_required',
+  'review_algorithm_incompatible',
+  'local_forbidden',
+  'local_missing',
+  'local_no_space',
+  'local_file_access',
+  'local_download_quota',
+  'local_storage',
+] as const
+
+/** Every code that something here depends on, so that a misspelt one doesn't compile. Others are only shown or noted. */
+export type ErrorCode =
+  | (typeof libraryErrorCodes)[number]
+  // The connection failed, or the server did; a refusal without a code of its own goes by its status.
+  | 'network'
+  | 'timeout'
+  | 'unavailable'
+  | `http_4${number}`
+  // The server's own.
+  | 'asset_invalid'
+  | 'asset_url_expired'
+  | 'device_revoked'
+  | 'download_access_denied'
+  | 'entitlement_denied'
+  | 'limit_reached'
+  | 'program_access_changed'
+  // Found by the interface.
+  | 'download_asset_changed'
+  | 'program_module_updated'
+
 /** The error value of a data command. Members the native half leaves out are the same as null. */
 export interface UiError {
   code: string
@@ -21,15 +58,20 @@ export function errorText(error: unknown, otherwise = 'Не удалось вы�
 }
 
 /** The code, also of an error that another one was made from. */
-export function errorCode(error: unknown): string | undefined {
+export function errorCode(error: unknown): ErrorCode | undefined {
   const code = member(error, 'code')
   const cause = member(error, 'cause')
-  return typeof code === 'string' ? code : cause ? errorCode(cause) : undefined
+  return typeof code === 'string' ? (code as ErrorCode) : cause ? errorCode(cause) : undefined
+}
+
+export function hasCode(error: unknown, ...codes: ErrorCode[]): boolean {
+  const code = errorCode(error)
+  return code !== undefined && codes.includes(code)
 }
 
 /** What was asked for is gone, which happens to everyone and is nobody's fault. */
 export function isNotFound(error: unknown): boolean {
-  const missing = ['local_missing', 'http_404'].includes(errorCode(error) ?? '') || member(error, 'status') === 404
+  const missing = hasCode(error, 'local_missing', 'http_404') || member(error, 'status') === 404
   return missing || (member(error, 'cause') !== undefined && isNotFound(member(error, 'cause')))
 }
 

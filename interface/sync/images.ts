@@ -1,4 +1,4 @@
-import { errorCode } from '@/shared/errors'
+import { hasCode } from '@/shared/errors'
 import { SyncFailure, type AssetReference, type Send } from '@/native/requests'
 
 /** Where an image is read from when it isn't one of the account's own. */
@@ -12,28 +12,29 @@ export interface ImageSource {
  * and neither the other images nor the rest of a synchronisation may wait for it.
  */
 export const isUndeliverable = (error: unknown) =>
-  ['http_404', 'unavailable', 'download_asset_changed', 'local_invalid'].includes(errorCode(error) ?? '')
+  hasCode(error, 'http_404', 'unavailable', 'download_asset_changed', 'local_validation')
 
 const unreadable = () => new SyncFailure('Сервер не отдал изображение.', 'unavailable')
 
 /** Answers the base64 text of an image of the server. */
 export async function fetchImage(remote: Send, reference: AssetReference, source: ImageSource = {}): Promise<string> {
   const image = { id: reference.assetId, ...source }
-  const fetch = async () => {
+  const permit = async () => {
     const grant = await remote<{ expires?: unknown; signature?: unknown } | null>({ type: 'download', ...image })
     const { expires, signature } = grant ?? {}
     if (!Number.isSafeInteger(expires) || Number(expires) < 0 || typeof signature !== 'string') throw unreadable()
-    return remote<{ base64?: unknown; bytesHash?: unknown } | null>({
-      type: 'download_bytes',
-      ...image,
-      expires,
-      signature,
-    })
+    return { expires, signature }
   }
-  const answer = await fetch().catch((error) => {
-    // The permission to read it ran out on a slow connection or while the computer slept.
-    if (errorCode(error) === 'asset_url_expired') return fetch()
-    throw error
+  const read = (permission: Awaited<ReturnType<typeof permit>>) =>
+    remote<{ base64?: unknown; bytesHash?: unknown } | null>({ type: 'download_bytes', ...image, ...permission })
+  const answer = await read(await permit()).catch(async (error) => {
+    // The permission ran out on a slow connection or while the computer slept, or the connection broke.
+    if (!hasCode(error, 'asset_url_expired', 'network', 'timeout')) throw error
+    const permission = await permit()
+    return read(permission).catch((again) => {
+      // The server does answer: it is this image that doesn't get through.
+      throw hasCode(again, 'network', 'timeout') ? unreadable() : again
+    })
   })
   if (typeof answer?.base64 !== 'string') throw unreadable()
   if (answer.bytesHash !== reference.bytesHash) {

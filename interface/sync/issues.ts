@@ -1,4 +1,5 @@
 import type { ConflictPart } from '@/material/conflictParts'
+import { hasCode, type ErrorCode } from '@/shared/errors'
 import { countOf } from '@/shared/text'
 import { expectedItems, type Inventory } from './inventory'
 import { sendable, type SyncStatus } from '@/native/requests'
@@ -194,12 +195,11 @@ export function presentFailure(failure: FailedEdit, writable: boolean): Notice &
 }
 
 export interface Problem {
-  code?: string
+  code?: ErrorCode
   stage?: SyncStage
 }
 
-export const isAccessProblem = (problem?: Problem) =>
-  ['http_401', 'http_403', 'device_revoked'].includes(problem?.code ?? '')
+export const isAccessProblem = (problem?: Problem) => hasCode(problem, 'http_401', 'http_403', 'device_revoked')
 
 export interface NoticeInput {
   status: SyncStatus

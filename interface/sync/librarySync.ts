@@ -34,6 +34,7 @@ const outdatedAfterMs = 60_000
 const seekImagesEveryMs = { synchronised: 60_000, idle: 300_000 }
 const awaitedEveryMs = 300
 const offerImagesEveryMs = 3_600_000
+const cardImagesPatienceMs = 3000
 const followedAtMost = 3
 
 interface State {
@@ -252,20 +253,38 @@ export class LibrarySync implements LibraryWork {
     }
   }
 
-  /** Brings the images of a card that aren't here yet; answers whether there were any. */
+  /**
+   * Brings the images of a card that is being opened and lacks them; answers whether there are new ones. The card opens
+   * without those that take long, and shows them later.
+   */
   async fetchCardImages(card: string) {
     if (!this.account.online) return false
-    const references = await this.local<AssetReference[]>({ type: 'pending_card_assets', id: card })
+    let isOpen = false
+    const fetching = this.bringCardImages(card).then((fetched) => {
+      if (fetched && isOpen) this.library.reads.invalidate()
+      return fetched
+    })
+    const patience = new Promise<void>((done) => setTimeout(done, cardImagesPatienceMs))
+    const fetched = await Promise.race([fetching, patience])
+    isOpen = true
+    return fetched ?? false
+  }
+
+  private async bringCardImages(card: string) {
     let fetched = false
-    for (const reference of references) {
-      try {
-        const base64 = await fetchImage(this.gate.request, reference)
-        if (!this.account.isActive()) break
-        await this.local({ type: 'write_asset', reference, base64 })
-        fetched = true
-      } catch (error) {
-        if (!isUndeliverable(error)) throw error
+    try {
+      for (const reference of await this.local<AssetReference[]>({ type: 'pending_card_assets', id: card })) {
+        try {
+          const base64 = await fetchImage(this.gate.request, reference)
+          if (!this.account.isActive()) break
+          await this.local({ type: 'write_asset', reference, base64 })
+          fetched = true
+        } catch (error) {
+          if (!isUndeliverable(error)) throw error
+        }
       }
+    } catch {
+      // No others can come now either; the next synchronisation tells the user why.
     }
     if (fetched) void this.host.thumbnails.refresh()
     return fetched

@@ -75,7 +75,7 @@ it.each<[string, string[], Partial<NoticeInput>]>([
   ['a refused session first', ['access'], { problem: { code: 'http_401', stage: 'catalog' }, online: false }],
   ['edits without a right to them', ['access'], { status: { phase: 'pending', pending: 1 }, writable: false }],
   ['a server out of reach', ['retry'], { online: false, problem: { code: 'unavailable' } }],
-  ['a fault that may pass', ['retry'], { problem: { code: 'http_503', stage: 'learning' } }],
+  ['a fault that may pass', ['retry'], { problem: { code: 'unavailable', stage: 'learning' } }],
   ['a fault to report', ['report'], { problem: { code: 'local_storage' } }],
   ['waiting edits', ['retry'], { status: { phase: 'pending', pending: 2, conflicts: 1 } }],
   ['no edits that wait for a refused one', [], { status: { phase: 'pending', pending: 2, conflicts: 1, held: 1 } }],

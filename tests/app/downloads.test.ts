@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { newId } from '../server/account/ids.mjs'
-import { startServer, type Server } from '../server/server.mjs'
+import { startServer, type Fault, type Server } from '../server/server.mjs'
 import { App } from './driver'
 
 const deckId = '01JGZ6W2K3M4N5P6D000000071'
@@ -36,6 +36,11 @@ const card = (number: number, title: string) => ({
   document: { schemaVersion: 2, card: { orientation: 'landscape' }, nodes: [text(`<p>${title} — планета</p>`)] },
   assets: number === 1 ? [{ id: 'a', name: 'Снимок', mimeType: 'image/png' }] : [],
 })
+function withImage(plain: ReturnType<typeof card>) {
+  const image = { id: 'image', type: 'image', x: 45, y: 2, w: 20, h: 20, z: 1, assetId: 'a', fit: 'contain' }
+  const nodes = [...plain.document.nodes, { ...image, style: { radius: 0, opacity: 1 } }]
+  return { ...plain, document: { ...plain.document, nodes } }
+}
 let pictured: ReturnType<typeof picture>
 async function offerDeck() {
   pictured = picture()
@@ -136,28 +141,28 @@ test('images come side by side, also when the access token ends meanwhile', asyn
   expect(server.requests.filter(({ path }) => path.endsWith('/refresh')).length).toBeGreaterThan(0)
 })
 
-test.for([
-  ['is lost', { status: 404 }],
-  ['fails', { status: 500 }],
-  ['is garbage', { status: 200, body: null }],
-] as const)('an image that %s keeps nothing else from the device, and comes when it is found', async ([, answer]) => {
+const answering = (body: unknown) => ({ answer: { status: 200, body } })
+/** One byte of it is wrong. */
+function damaged() {
+  const bytes = Buffer.from(pictured.base64, 'base64')
+  bytes[bytes.length - 1]! ^= 1
+  return answering({ ...pictured, base64: bytes.toString('base64') })
+}
+test.for<[string, () => Partial<Fault>]>([
+  ['is lost', () => ({ answer: { status: 404 } })],
+  ['fails', () => ({ answer: { status: 500 } })],
+  ['is garbage', () => answering(null)],
+  ['is empty', () => answering({ ...pictured, base64: '' })],
+  ['is damaged', damaged],
+  ['always breaks off', () => ({ cut: 100 })],
+])('an image that %s keeps nothing else from the device, and comes when it is found', async ([, trouble]) => {
   server.do.set!({ renderThumbnails: true }) // else nothing is drawn here
-  const lost = { match: 'GET /sync/assets/*/bytes*', times: 0, answer }
-  server.faults.push(lost)
   pictured = picture(readFileSync('config/icons/sorvela-192.png'))
-  const mars = card(1, 'Марс')
-  const image = {
-    ...text(''),
-    id: 'image',
-    type: 'image',
-    assetId: 'a',
-    fit: 'contain',
-    style: { radius: 0, opacity: 1 },
-  }
-  const pictures = { ...mars.document, nodes: [image] }
+  server.faults.push({ match: 'GET /sync/assets/*/bytes*', times: 0, ...trouble() })
+  const mars = withImage(card(1, 'Марс'))
   await server.do.catalogDeck!({
     ...{ id: deckId, title: 'Планеты' },
-    cards: [{ ...mars, document: pictures, assetRefs: [pictured] }, card(2, 'Венера')],
+    cards: [{ ...mars, assetRefs: [pictured] }, card(2, 'Венера')],
   })
   await signIn()
   await isHere()
@@ -178,6 +183,30 @@ test.for([
   )
   await app.click('text=Библиотека')
   await app.find('text=Библиотека синхронизирована')
+})
+
+test.for<[string, Partial<Fault>]>([
+  ['the connection breaks', { drop: 'before' }],
+  ['the server asks to wait', { answer: { status: 429 } }],
+  ['its image takes long', { delay: 6000 }],
+])('an own card opens though %s, and shows its image as soon as it can', async ([, trouble]) => {
+  pictured = picture(readFileSync('config/icons/sorvela-192.png'))
+  const [deck, id] = [newId(), cardId(1)]
+  const own = (kind: string, id: string, payload: object) => server.do.change!(account, kind, id, 'create', payload)
+  await own('deck', deck, { deckKind: 'deck', lineId: deck, title: 'Планеты' })
+  const { document, assets } = withImage(card(1, 'Марс'))
+  const empty = { recallItems: [], quizzes: [], links: [], meta: { tags: [] } }
+  const bundle = { ...empty, id, deckId: deck, title: 'Марс', document, assets }
+  await own('card', id, { bundle, assetRefs: [pictured] })
+
+  server.faults.push({ match: 'GET /sync/assets/*', times: 0, ...trouble })
+  await signIn()
+  await app.click('text=Планеты')
+  await app.click('text=Марс')
+  await app.find('text=Марс — планета')
+  if (trouble.answer) return // for a whole minute
+  if (trouble.drop) server.faults.length = 0
+  await app.find('.workspace-node img')
 })
 
 test('a kill at any step leaves the deck as it was, and the next start brings the new one', async () => {

@@ -1,7 +1,7 @@
 import { adoptQuestionIds } from '@/document/bundle'
 import type { CardBundle, CardDocument, CardNode, QuestionContext } from '@/document/types'
 import { documentByteSize, documentProblems, fitsByteLimit, maxDocumentBytes, maxNodes } from '@/document/validation'
-import { errorCode, errorText } from '@/shared/errors'
+import { errorText, hasCode } from '@/shared/errors'
 import type { ConflictPart } from '@/material/conflictParts'
 import { clone, editBundle, reuseParts } from './bundleEdit'
 import { savable } from './cardForms'
@@ -194,7 +194,7 @@ export class EditorHistory {
       saved = await this.options.save(copy)
     } catch (failure) {
       // With its deck gone, a card is missing instead.
-      const outdated = ['local_conflict', 'local_missing'].includes(errorCode(failure) ?? '')
+      const outdated = hasCode(failure, 'local_conflict', 'local_missing')
       const collisions = outdated ? await this.options.catchUp?.(overruled) : undefined
       if (collisions?.length === 0) return this.save([])
       this.collisions = collisions ?? []
