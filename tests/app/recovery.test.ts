@@ -276,3 +276,38 @@ test('a report is sent without credentials and answers its number', async () => 
     server.close()
   }
 })
+
+test('only the report that was sent leaves the saved ones, whatever the dialog shows by then', async () => {
+  const route = 'POST /incident-reports'
+  const server = await startServer({ [route]: () => ({ status: 503 }) })
+  const menu = async (item: string) => {
+    await app!.click('text=Открыть меню профиля')
+    await app!.click(`text=${item}`)
+  }
+  try {
+    app = await App.start({ env: { SORVELA_SERVER: server.origin, SORVELA_SERVER_CERTIFICATES: server.certificates } })
+    for (const story of ['Первый', 'Второй']) {
+      await menu('Сообщить о проблеме')
+      await app.type('.incident-dialog textarea', story)
+      await app.click('text=Поделиться сведениями')
+      await app.find('text=Повторить отправку')
+      await app.click('text=Закрыть')
+    }
+    let answer = () => {}
+    const body = { number: '01JGZ6W2K3M4N5P6Q7R8S9T0VA' }
+    server.routes[route] = () => new Promise((done) => (answer = () => done({ body })))
+    await menu('Сохранённые отчёты')
+    await app.click('text=Открыть')
+    await app.click('text=Поделиться сведениями')
+    await app.click('text=Закрыть')
+    await menu('Сохранённые отчёты')
+    await app.click('.incident-drafts li + li button')
+    await expect.poll(() => server.requests.length).toBe(3)
+    answer()
+    const saved = () =>
+      app!.eval(() => Object.values(localStorage).flatMap((text) => /"comment":"(.*?)"/.exec(text)?.slice(1) ?? []))
+    await expect.poll(saved).toEqual(['Первый'])
+  } finally {
+    server.close()
+  }
+})
