@@ -247,16 +247,20 @@ export function clipSegment(
   width: StrokeWidthToken,
   page: DrawingPage,
 ): { from: Point; to: Point } | undefined {
-  const inner = innerBounds(width, page)
+  return partWithin(from, to, innerBounds(width, page))
+}
+
+/** The part of a segment inside a box. */
+export function partWithin(from: Point, to: Point, box: Bounds): { from: Point; to: Point } | undefined {
   const dx = to.x - from.x
   const dy = to.y - from.y
   let enter = 0
   let leave = 1
   for (const [step, room] of [
-    [-dx, from.x - inner.left],
-    [dx, inner.right - from.x],
-    [-dy, from.y - inner.top],
-    [dy, inner.bottom - from.y],
+    [-dx, from.x - box.left],
+    [dx, box.right - from.x],
+    [-dy, from.y - box.top],
+    [dy, box.bottom - from.y],
   ] as const) {
     if (step === 0 && room < 0) return undefined
     if (step < 0) enter = Math.max(enter, room / step)

@@ -380,6 +380,29 @@ test('a picture with the extension of another format is saved as what it is', as
   expect((await stored()).assets.map(({ mimeType }) => mimeType)).toContain('image/jpeg')
 })
 
+test('a slanting line leaves the text under its box to the mouse, and can itself be taken', async () => {
+  await tool('Закрыть редактор')
+  await app.find('#closed')
+  await open()
+  await app.click('text=Сохранить')
+  await app.find('.workspace-page')
+  await tool('Добавить текст')
+  await tool('Открыть фигуры')
+  await app.click('text=Добавить линию')
+  for (let step = 0; step < 5; step++) await app.keys(Key.Shift + Key.Up)
+  await app.keys(Key.Escape)
+  const corner = await app.eval(() => {
+    const [text, line] = ['.node-text', '.node-shape'].map((kind) =>
+      document.querySelector(kind)!.getBoundingClientRect(),
+    )
+    return { dx: line!.left - text!.left - text!.width / 2 + 20, dy: line!.top - text!.top - text!.height / 2 + 20 }
+  })
+  await app.openBlock('.node-text', corner)
+  await app.keys(Key.Escape)
+  await app.mouse('.line-reach > line')
+  await app.find('.selection-frame--line')
+})
+
 test('the editor works in a card window beside the main one', async () => {
   const [main] = await app.windows()
   await app.eval(async (card) => {

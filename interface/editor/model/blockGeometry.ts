@@ -1,4 +1,5 @@
-import type { Point } from '@/document/geometry'
+import { partWithin } from '@/document/drawing'
+import { defaultShapeLine, type Point } from '@/document/geometry'
 import { cellBounds } from '@/document/page'
 import type { CardDocument, CardNode, ShapeNode } from '@/document/types'
 
@@ -143,7 +144,14 @@ export const isLine = (node: CardNode): node is ShapeNode & { shape: 'line' | 'a
 
 /** The two ends of a line in page cells. */
 export function lineEnds(node: ShapeNode): { start: Point; end: Point } {
-  const line = node.line ?? { x1: 0, y1: 100, x2: 100, y2: 0 }
+  const line = node.line ?? defaultShapeLine
   const at = (x: number, y: number) => ({ x: node.x + (x / 100) * node.w, y: node.y + (y / 100) * node.h })
   return { start: at(line.x1, line.y1), end: at(line.x2, line.y2) }
+}
+
+/** Whether an area of the page, in cells, takes in some of the block. Of a line only the line itself counts. */
+export function reaches({ x, y, w, h }: Box, node: CardNode): boolean {
+  if (!isLine(node)) return overlaps({ x, y, w, h }, pageBox(node))
+  const { start, end } = lineEnds(node)
+  return partWithin(start, end, { left: x, top: y, right: x + w, bottom: y + h }) !== undefined
 }

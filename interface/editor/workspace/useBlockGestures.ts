@@ -7,8 +7,7 @@ import {
   isLine,
   lineEnds,
   movedBlock,
-  overlaps,
-  pageBox,
+  reaches,
   resizedBlock,
   snap,
   snapStep,
@@ -236,11 +235,7 @@ export function useBlockGestures(session: EditorSession, options: GestureOptions
       if (!kept) restore?.()
       if (!kept || !area || (area.w < 0.2 && area.h < 0.2)) return
       const hits = document.value.nodes.filter(
-        (node) =>
-          !node.hidden &&
-          node.type !== 'drawing' &&
-          !isBlocked(document.value, [node]) &&
-          overlaps(area, pageBox(node)),
+        (node) => !node.hidden && node.type !== 'drawing' && !isBlocked(document.value, [node]) && reaches(area, node),
       )
       session.select(
         hits.length
