@@ -21,6 +21,26 @@ test.each([
   expect('message' in result ? result.message : result.status).toBe(expected)
 })
 
+test.each([
+  ['f^{\\doubleprime}(x)\\differentialD x', "f''(x)\\mathrm{d}x"],
+  ['3\\exponentialE^{\\imaginaryI}', '3\\mathrm{e}^{\\mathrm{i}}'],
+  ['x\\coloneq2', 'x:=2'],
+  ['5\\euro\\questeq x', '5€≟x'],
+  ['\\left\\{x\\middle{\\vert}x>0\\right\\}', '\\left\\{x\\middle\\vert x>0\\right\\}'],
+  ['1\\pmodn', '1\\pmod{n}'],
+])('what the field writes, %s, is drawn like %s', (written, plain) => {
+  const drawn = (latex: string) => {
+    const result = renderFormula(latex)
+    return 'html' in result ? result.html.replace(/<annotation.*?<\/annotation>/, '') : result
+  }
+  expect(drawn(written)).toBe(drawn(plain))
+  expect(drawn(plain)).toContain('<math')
+})
+
+test('chemical equations are drawn', () => {
+  expect(renderFormula('\\ce{2H2 + O2 -> 2H2O}')).toMatchObject({ status: 'ready' })
+})
+
 test('plain text is written as LaTeX text', () => {
   expect(latexText('50% {a}^\\')).toBe('\\text{50\\% \\{a\\}\\textasciicircum{}\\textbackslash{}}')
 })

@@ -1,4 +1,5 @@
 import katex from 'katex'
+import 'katex/contrib/mhchem'
 import { characterCount } from '../bundle'
 
 const maxLatexLength = 5000
@@ -15,6 +16,44 @@ const unsupportedCommand = new RegExp(
   '\\\\(?:def|edef|gdef|xdef|newcommand|renewcommand|providecommand|include|input|includegraphics|' +
     'href|url|htmlClass|htmlId|htmlStyle|htmlData)(?![A-Za-z])',
 )
+
+/** Signs that the formula field writes as commands of its own, each after its name. */
+const fieldSigns =
+  'euro € textbullet • backdoubleprime ‶ Yup ⅄ lightning ↯ nvrightarrow ⇸ leftarrowtriangle ⇽ rightarrowtriangle ⇾ ' +
+  'leftrightarrowtriangle ⇿ differencedelta ∆ measeq ≝ eqdef ≞ questeq ≟ nsubset ⊄ nsupset ⊅ originalof ⊶ ' +
+  'parallelogram ▱ boxbar ◫ Lbag ⟅ Rbag ⟆ biconditional ⟷ longmapsfrom ⟻ Longmapsfrom ⟽ Longmapsto ⟾ Colon ∷ ' +
+  'nvtwoheadrightarrow ⤀ Mapsfrom ⤆ MapsTo ⤇ nvrightarrowtail ⤔ twoheadrightarrowtail ⤖ nvtwoheadrightarrowtail ⤗ ' +
+  'roundimplies ⥰ boxslash ⧄ boxbslash ⧅ boxast ⧆ boxcircle ⧇ boxbox ⧈ fatsemi ⨟ leftslice ⪦ rightslice ⪧ ' +
+  'interleave ⫴ biginterleave ⫼ sslash ⫽ talloblong ⫾ slash /'
+
+const fieldFunctions = 'arcsec arccsc arsinh arcosh artanh arcsech arccsch lb'
+
+/** What the formula field writes, and the renderer doesn't know or draws otherwise. */
+const fieldCommands: Record<string, string> = {
+  ...Object.fromEntries([...fieldSigns.matchAll(/(\w+) (\S+)/g)].map(([, name, sign]) => [`\\${name}`, sign!])),
+  ...Object.fromEntries(fieldFunctions.split(' ').map((name) => [`\\${name}`, `\\operatorname{${name}}`])),
+  // A place of a template that its author left empty.
+  '\\placeholder': '\\square{#1}',
+  '\\differentialD': '\\mathrm{d}',
+  '\\capitalDifferentialD': '\\mathrm{D}',
+  '\\exponentialE': '\\mathrm{e}',
+  '\\imaginaryI': '\\mathrm{i}',
+  '\\imaginaryJ': '\\mathrm{j}',
+  '\\doubleprime': '\\prime\\prime',
+  '\\coloneq': ':=',
+  '\\mbox': '\\text{#1}',
+  '\\C': '\\Complex',
+  '\\Q': '\\mathbb{Q}',
+  '\\overparen': '\\overgroup{#1}',
+  '\\wideparen': '\\overgroup{#1}',
+  '\\overarc': '\\overgroup{#1}',
+  '\\underparen': '\\undergroup{#1}',
+}
+
+/** Delimiters and arguments that the field writes in a way of its own: "\middle{|}", "\pmodn". */
+function asRendererReads(latex: string): string {
+  return latex.replace(/\\middle\{([^{}]+)\}/g, '\\middle$1 ').replace(/\\pmod([A-Za-z])/g, '\\pmod{$1}')
+}
 
 const rendered = new Map<string, FormulaResult>()
 
@@ -36,7 +75,7 @@ function render(latex: string, displayMode: boolean): FormulaResult {
   if ((latex.match(/&|\\\\/g)?.length ?? 0) > maxCells) return { status: 'invalid', message: 'too-long' }
   if (unsupportedCommand.test(latex)) return { status: 'invalid', message: 'unsupported-command' }
   try {
-    const html = katex.renderToString(latex, {
+    const html = katex.renderToString(asRendererReads(latex), {
       displayMode,
       output: 'htmlAndMathml',
       throwOnError: true,
@@ -44,8 +83,7 @@ function render(latex: string, displayMode: boolean): FormulaResult {
       strict: 'warn',
       maxSize: 20,
       maxExpand: 1000,
-      // A place of a template that its author left empty.
-      macros: { '\\placeholder': '\\square{#1}' },
+      macros: { ...fieldCommands }, // a formula may change them
     })
     return { status: 'ready', html }
   } catch (error) {
