@@ -163,6 +163,7 @@ test('name, notifications, password and the account itself are changed on its pa
   await app.type('input[name=password]', 'er')
   await app.type('input[name=password_confirmation]', 'er')
   await app.click('text=Обновить пароль')
+  await shows('Пароль обновлен')
   // A new password ends every session, this one too.
   await signIn(app, 'anna@example.org', 'shorter')
   await app.find('text=Меню аккаунта')
