@@ -5,6 +5,7 @@
 #include <set>
 
 #include "deck_archive/links.h"
+#include "library/queue.h"
 
 namespace library::folding {
 
@@ -177,11 +178,7 @@ Result<void> fold_save(sql::Transaction& transaction, std::int64_t scope, const 
     if (before.contains("learningChanged")) payload.set("learningChanged", true);
     if (before["deckTag"].is_null()) payload.erase("deckTag");
     payload.set("expectedLocalRevision", before["expectedLocalRevision"]);
-    payload.set("action", before["action"]);
-    if (earlier->action == "create") {
-        payload.erase("_editNotBefore");
-        if (before.contains("archiveKey")) payload.set("archiveKey", before["archiveKey"]);
-    }
+    if (earlier->action == "create") payload = queue::creation_of(before, std::move(payload));
 
     // A card is sent after those that it links to, and before those that link to it.
     if (deck_archive::links::card_links(later->payload["bundle"]["document"]).targets.empty()) {

@@ -27,6 +27,15 @@ Result<std::int64_t> add(sql::Transaction& transaction, std::int64_t scope, cons
     return sequence;
 }
 
+Json creation_of(const Json& first_save, Json last_save) {
+    last_save.set("action", "create");
+    last_save.erase("_editNotBefore");
+    for (const auto& [name, value] : *first_save.members()) {
+        if (name.starts_with("archive")) last_save.set(name, value);
+    }
+    return last_save;
+}
+
 Result<void> set_server_revision(sql::Transaction& transaction, std::int64_t sequence,
                                  std::optional<std::int64_t> revision) {
     TRY(transaction->run("UPDATE local_outbox SET server_base_revision=? WHERE sequence=?", revision, sequence));

@@ -66,6 +66,9 @@ struct Operation {
 // Queues the operation and answers its sequence.
 [[nodiscard]] Result<std::int64_t> add(sql::Transaction& transaction, std::int64_t scope, const Operation& operation);
 
+// A card that the server doesn't have yet as it was saved last: its creation, still with all that its deck file said.
+[[nodiscard]] Json creation_of(const Json& first_save, Json last_save);
+
 // For work whose own view of the server's revision counts, whatever the copy of the server's record says.
 [[nodiscard]] Result<void> set_server_revision(sql::Transaction& transaction, std::int64_t sequence,
                                                std::optional<std::int64_t> revision);

@@ -2,8 +2,9 @@ import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { startServer } from '../server/server.mjs'
-import { App } from './driver'
-import { deckId, identity, makeSmallDeck, mutate } from './material'
+import { App, Key } from './driver'
+import { save } from './editing'
+import { deckId, identity, makeDeck, makeSmallDeck, mutate } from './material'
 
 let app: App
 afterEach(() => app.close())
@@ -40,6 +41,47 @@ test('a deck goes out as a file and comes back as it was', async () => {
     code: 'local_validation',
     message: 'Не удалось прочитать архив колоды.',
   })
+})
+
+test('an imported deck keeps its cover in an account, whatever was edited before', async () => {
+  const server = await startServer()
+  onTestFinished(() => server.close())
+  app = await App.start({ server })
+  const file = join(app.data, 'столицы.sorvela')
+  const menu = async (name: string, action: string) => {
+    await app.click(`[aria-label="${name}"]`)
+    await app.click(`text=${action}`)
+  }
+  await makeDeck(app, 2)
+  await app.restart()
+  await app.click('text=Столицы Европы')
+  await menu('Действия карточки «Рим»', 'Сделать обложкой')
+  await menu('Действия: Столицы Европы', 'Экспорт колоды')
+  await app.click('text=Экспортировать')
+  app.answer(file)
+  await app.click('text=Готово')
+  await menu('Действия: Столицы Европы', 'Удалить')
+  await app.click('text=Удалить навсегда')
+
+  await app.click('text=Импорт колоды')
+  await app.click('text=Выбрать файл')
+  app.answer(file)
+  await app.click('text=Открыть колоду')
+  await app.click('text=Рим')
+  await app.type('.workspace-title', ' вечный')
+  await save(app)
+  await app.keys(Key.Escape)
+  const cover = () =>
+    app.sql(`SELECT c.title FROM local_decks d LEFT JOIN local_cards c ON c.scope=d.scope AND c.id=d.cover_card_id
+      WHERE d.title='Столицы Европы'`)
+  expect(cover()).toEqual(['Рим вечный'])
+
+  await app.click('text=Войти в аккаунт')
+  await app.type('input[name=email]', 'anna@example.org')
+  await app.type('input[name=password]', 'secret')
+  await app.click('.login-form [type=submit]')
+  await app.find('text=Библиотека синхронизирована')
+  expect(cover()).toEqual(['Рим вечный'])
 })
 
 test('an account exports through its server, and on its own while the server is away', async () => {

@@ -74,7 +74,7 @@ export class Editing {
         quizzes: [{ ...own(), prompt: key, position: 0, context, items: [{ ...own(), text: 'Да', isCorrect: true }] }],
       }
       const card = { kind: 'card', action: 'create', id: this.chance.id(), expectedLocalRevision: 0 }
-      await this.mutate({ ...card, archiveKey: key, bundle })
+      await this.mutate({ ...card, archiveKey: key, archiveCover: key === 'first', bundle })
     }
     return deck
   }

@@ -5,6 +5,7 @@
 
 #include "library/assets.h"
 #include "library/installation_history.h"
+#include "library/queue.h"
 #include "library/sync/assets.h"
 #include "library/sync/card_merge.h"
 #include "library/sync/conflicts.h"
@@ -143,8 +144,13 @@ Result<void> send_newest(sql::Transaction& transaction, std::int64_t scope, std:
         return {};
     }
     if (created) {
-        payload.set("action", "create");
-        if (const Json* key = first.payload.find("archiveKey")) payload.set("archiveKey", *key);
+        payload = queue::creation_of(first.payload, std::move(payload));
+        // It goes after the edits since, and one of them may have given the deck another cover.
+        TRY_LET(const auto other_cover,
+                transaction->first_integer("SELECT 1 FROM local_cards c JOIN local_decks d ON d.scope=c.scope"
+                                           " AND d.id=c.deck_id WHERE c.scope=? AND c.id=? AND d.cover_card_id!=c.id",
+                                           scope, card));
+        if (other_cover) payload.erase("archiveCover");
     }
     TRY_LET(const auto sequence,
             supersede(transaction, scope, work, {.kind = "card", .id = card, .payloads = {payload}}));

@@ -74,7 +74,7 @@ function createDeck({ workspace, service }, { id, payload }) {
   const cardIds = payload.cardIds ?? []
   const isSelection = payload.deckKind === 'selection'
   if (!places || (isSelection && neverSeen(workspace, 'card', cardIds))) return rejected('missing')
-  const archive = payload.archiveImport
+  const { archiveImport: archive, archivePublication, archiveSource } = payload
   const installed = workspace
     .all('deck')
     .find(
@@ -94,7 +94,10 @@ function createDeck({ workspace, service }, { id, payload }) {
     coverCardId: places.coverCardId ?? null,
     editable: true,
     ...(isSelection && { cardIds: livingCards(workspace, cardIds) }),
-    ...(archive && { archive: { versionLabel: archive.versionLabel } }),
+    // What a deck file said is asked for again when the deck is saved as one.
+    ...(archive && { archive }),
+    ...(archivePublication && { archivePublication }),
+    ...(archiveSource && { archiveSource }),
   }
   const deck = workspace.record({ kind: 'deck', id, deckId: id, action: 'upsert', data })
   const structure = {
@@ -233,9 +236,14 @@ function createCard(push, { id, payload }) {
       linksVersion: 1,
       sortOrder: siblings.length,
       bundle,
-      assetRefs,
+      ...(payload.archiveQualityStatus && { archiveQualityStatus: payload.archiveQualityStatus }),
+      assetRefs: assetRefs.map((image, at) => {
+        const archiveKey = payload.archiveAssetKeys?.[payload.assetRefs[at].assetId]
+        return archiveKey ? { ...image, archiveKey } : image
+      }),
     },
   })
+  if (payload.archiveCover === true) workspace.amend(deck, { coverCardId: id })
   const route = defaultRoute(workspace, deckId)
   const item = { id: newId(), cardId: id }
   workspace.amend(route, { unsectionedItems: [...route.data.unsectionedItems, item] })
@@ -253,7 +261,10 @@ function updateCard(push, { id, payload }) {
     editorRevision: workspace.sequence + 1,
     linksVersion: card.data.linksVersion + (sameLinks(bundle, card.data.bundle) ? 0 : 1),
     bundle,
-    assetRefs,
+    assetRefs: assetRefs.map((image) => {
+      const before = card.data.assetRefs.find(({ handle }) => handle === image.handle)
+      return { ...before, ...image }
+    }),
   }
   const learning = payload.learningChanged === true
   return applied(workspace.record({ ...card, data }, { learning }).revision, extras)
