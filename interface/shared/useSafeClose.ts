@@ -1,6 +1,12 @@
+import { onBeforeUnmount } from 'vue'
 import { useUiStore } from './ui'
 
-/** Closes a dialog, but asks first when that would throw away what took a while to put together. */
+const dialogs = new Set<() => Promise<boolean>>()
+
+/**
+ * Closes a dialog, but asks first when that would throw away what took a while to put together. Answers whether it was
+ * closed.
+ */
 export function useSafeClose(
   worthAsking: () => boolean,
   close: () => void,
@@ -8,8 +14,8 @@ export function useSafeClose(
 ) {
   const ui = useUiStore()
   let asking = false
-  return async () => {
-    if (asking) return
+  const closeSafely = async () => {
+    if (asking) return false
     asking = true
     const agreed =
       !worthAsking() ||
@@ -22,5 +28,15 @@ export function useSafeClose(
       }))
     asking = false
     if (agreed) close()
+    return agreed
   }
+  dialogs.add(closeSafely)
+  onBeforeUnmount(() => dialogs.delete(closeSafely))
+  return closeSafely
+}
+
+/** For whoever takes the user to another screen unasked: it would take the dialogs of this one away. */
+export async function closeDialogsSafely() {
+  for (const closeSafely of dialogs) if (!(await closeSafely())) return false
+  return true
 }

@@ -4,7 +4,7 @@ import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { startServer } from '../server/server.mjs'
 import { App, Key } from './driver'
 import { save } from './editing'
-import { deckId, identity, makeDeck, makeSmallDeck, mutate } from './material'
+import { addCard, createDeck, deckId, identity, makeDeck, makeSmallDeck, mutate } from './material'
 
 let app: App
 afterEach(() => app.close())
@@ -82,6 +82,43 @@ test('an imported deck keeps its cover in an account, whatever was edited before
   await app.click('.login-form [type=submit]')
   await app.find('text=Библиотека синхронизирована')
   expect(cover()).toEqual(['Рим вечный'])
+})
+
+test('a file opened from the file manager is imported, whatever the learner is at', async () => {
+  app = await App.start()
+  const titles = ['Греческий', 'Испанский', 'Немецкий', 'Французский']
+  for (const [number, title] of titles.entries()) {
+    const id = `${deckId.slice(0, -1)}${number + 1}`
+    await createDeck(app, title, id)
+    await addCard(app, number, id)
+    await choosing(join(app.data, `${title}.sorvela`), 'save_archive_export', { localDeck: id })
+    await mutate(app, { kind: 'deck', action: 'delete', id })
+  }
+  await app.restart()
+  const openFile = (title: string) => app.second([join(app.data, `${title}.sorvela`)])
+  const isImported = (title: string) =>
+    app.until((name) => document.querySelector('[role=dialog]')?.textContent?.includes(`${name}.sorvela`), title)
+
+  await app.click('text=Импорт колоды')
+  await openFile('Греческий')
+  await isImported('Греческий')
+  await openFile('Испанский')
+  await app.click('text=Остаться в библиотеке')
+  await isImported('Испанский')
+  await app.click('text=Открыть колоду')
+
+  await app.click('text=Рим')
+  await app.click('text=Добавить текст')
+  await openFile('Немецкий')
+  await app.click('text=Сохранить и закрыть')
+  await isImported('Немецкий')
+  await app.click('text=Открыть колоду')
+
+  await app.click('text=Учить')
+  await app.find('text=Мадрид')
+  await openFile('Французский')
+  await isImported('Французский')
+  expect(app.sql('SELECT title FROM local_decks WHERE installer_digest IS NULL ORDER BY title')).toEqual(titles)
 })
 
 test('an account exports through its server, and on its own while the server is away', async () => {
