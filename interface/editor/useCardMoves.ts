@@ -101,9 +101,12 @@ export function useCardMoves(list: CardList, { gateway, shownId, busy: otherwise
     openLinked,
     goBack,
     followLink,
-    /** Whether the screen may show this card now; asks unless the move began here. */
+    /** Whether the screen may show this card now; asks unless that was agreed to already. */
     async mayMoveTo(cardId: string | null | undefined): Promise<boolean> {
-      return (!!cardId && agreed === cardId) || mayLeave()
+      if (cardId && agreed === cardId) return true
+      if (!(await mayLeave())) return false
+      agreed = cardId ?? null
+      return true
     },
     forgetAgreement: () => (agreed = null),
   }

@@ -64,13 +64,14 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
 
   const unsaved = () => dirty.value || !!editor()?.isWriting?.()
 
-  const drafts = new DraftKeeper((): Promise<unknown> | undefined => {
-    if (unsaved()) return keepDraft(editor()?.snapshot())
-    // A question begun and given up leaves the card as it was: its draft must not come back.
+  /** A question begun and given up leaves the card as it was: its draft must not come back. */
+  function dropDraft() {
     const current = kept ? opened.value : null
     kept = false
     return current?.gateway.discardDraft(current.id, current.creating)
-  })
+  }
+
+  const drafts = new DraftKeeper(() => (unsaved() ? keepDraft(editor()?.snapshot()) : dropDraft()))
 
   async function discardDraft() {
     const current = opened.value
@@ -86,8 +87,9 @@ export function useOpenCard({ gateway: currentGateway, editor }: OpenCardHost) {
   /** The work of an editor that goes away unasked stays on the device. */
   async function leaveDraft() {
     const gateway = opened.value?.gateway
-    const last = keepDraft(unsaved() ? editor()?.captureDraft() : undefined)
     void drafts.stop()
+    if (!unsaved()) return dropDraft()?.catch(() => undefined)
+    const last = keepDraft(editor()?.captureDraft())
     try {
       await last
       if (last && gateway?.hasLeft()) ui.showToast(draftWaits, 'info')

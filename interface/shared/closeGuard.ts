@@ -82,13 +82,14 @@ export function installEditorCloseGuard(router: Router) {
 
   const stopBefore = router.beforeEach(async (to) => {
     if (!top() || agreed.has(to.fullPath)) return true
-    // The editor goes on by itself once it has closed.
+    // Closing the editor takes the place of this step: it leads to the page under it.
     await requestEditorClose('route')
     return false
   })
-  const stopAfter = router.afterEach(() => {
+  const stopAfter = router.afterEach((to) => {
     const guard = top()
-    if (!guard) return
+    // The editor has yet to follow the way that was agreed to, and must not ask again.
+    if (!guard || agreed.has(to.fullPath)) return
     void nextTick(() => {
       if (top() === guard) guard.cancelNavigation?.()
     })

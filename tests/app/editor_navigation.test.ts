@@ -49,6 +49,13 @@ test('unsaved work is asked about on every way out of the editor', async () => {
   await expect.poll(title).toBe(cardTitles[0])
 
   await tool('Добавить код')
+  await tool('Следующая карточка')
+  await app.click('text=Не сохранять')
+  await expect.poll(title).toBe(cardTitles[1])
+  await tool('Предыдущая карточка')
+  await expect.poll(title).toBe(cardTitles[0])
+
+  await tool('Добавить код')
   await app.eval(() => history.back())
   await app.click('text=Не сохранять')
   await expect.poll(title).toBeNull()

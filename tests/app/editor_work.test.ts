@@ -82,6 +82,22 @@ test('a question being written outlives a crash and the closing of the editor', 
   expect((await stored()).recallItems).toMatchObject([{ prompt: 'Что хранит ДНК?', answer: 'Ядро' }])
 })
 
+test('a quiz that was given up stays away, however soon the editor is closed', async () => {
+  await open(cardId)
+  await tool('Добавить тест')
+  await app.find('.question-form textarea:focus')
+  await app.click('text=Добавить вариант')
+  await app.keys('Рибосома')
+  const drafts = () => app.sql("SELECT count(*) FROM profile_work WHERE document LIKE '%Рибосома%'")
+  await expect.poll(drafts, { timeout: 8000 }).toEqual(['1'])
+  await app.click('.question-overlay .app-dialog__footer .btn')
+  await app.click('.btn-danger')
+  await app.until(() => !document.querySelector('.question-form'))
+  await tool('Закрыть редактор')
+  await app.find('#closed')
+  await expect.poll(drafts).toEqual(['0'])
+})
+
 test('a description being written outlives a crash, and is gone once it is given up', async () => {
   await open(cardId)
   await tool('Настройки карточки')
