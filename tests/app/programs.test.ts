@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
 import { App } from './driver'
+import { save } from './editing'
 
 let server: Server
 let app: App
@@ -168,6 +169,19 @@ test('a deck is learned within its program, along the route that was chosen', { 
   await app.click('text=Хорошо')
   await app.click('text=На страницу колоды')
   await back()
+})
+
+test('a program that teaches from an own deck lets its cards be edited', { timeout: 120_000 }, async () => {
+  await server.do.ownProgramDeck!(id)
+  await open()
+  const isAtCard = () => app.eval(() => document.querySelector('.study-stage__card') !== null)
+  await expect.poll(async () => (await isAtCard()) || (await press()), { timeout: 60_000, interval: 250 }).toBe(true)
+  await app.click('[aria-label="Редактировать карточку"]')
+  await app.click('[aria-label="Добавить текст"]')
+  await app.keys('Проверено на себе')
+  await save(app)
+  await app.click('[aria-label="Закрыть редактор"]')
+  await expect.poll(() => app.text('.authed-right')).toContain('Проверено на себе')
 })
 
 test('a deck of a program leaves the device, and comes back to go on', { timeout: 120_000 }, async () => {

@@ -341,6 +341,19 @@ export const actions = {
       const structure = { description: null, isDefault: false, quizPolicy: 'optional', sections: [], unsectionedItems }
       home.record({ kind: 'route', id: newId(), deckId, action: 'upsert', data: { title, ...structure } })
     }),
+  /** Makes the program's first deck one of the learner's own, as when it was in their library before. */
+  ownProgramDeck: (service, id, name = 'anna@example.org') =>
+    changeMaterial(service, id, name, ({ home, data }) => {
+      const { deckId } = data.bindings.modules[0]
+      const { workspace } = service.user(name)
+      for (const kind of ['deck', 'card', 'route']) {
+        for (const entity of home.all(kind).filter((each) => each.deckId === deckId)) {
+          const own = { ...entity, data: { ...entity.data, ...(kind === 'deck' && { editable: true }) } }
+          workspace.record(own)
+          home.record(own)
+        }
+      }
+    }),
   denyProgram(service, name, id, denied = true) {
     programsOf(service.user(name).workspace).get(id).denied = denied
   },
