@@ -6,6 +6,10 @@ import type { DeviceMaterials } from '@/profile/profile'
 
 export const builtInDeckId = '01M49THV00HM52H949E3WZE96Y'
 
+/** The built-in deck stays on the device, and the selections of an account are on all of them. */
+export const fitsSelections = (card: { deckId: string }, inAccount: boolean) =>
+  !inAccount || card.deckId !== builtInDeckId
+
 /** The deck that every installation starts with can only be removed, and then stays away for good. */
 export function builtInDeck(
   identity: Identity,

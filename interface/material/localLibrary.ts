@@ -213,14 +213,19 @@ export class LocalLibraryAdapter {
   }
 
   private async search(index: LibraryIndex, query: string, deck?: string, tag?: string): Promise<CardRecord[]> {
-    // The built-in deck an account borrows, and program decks, are not part of the profile's search index.
-    if (this.options.programId || (deck && this.isAccount && index.decks.get(deck)?.installerDeck)) {
+    // Program decks are not part of the profile's search index.
+    if (this.options.programId) {
       const cards = deck ? index.members(deck) : index.snapshot.cards
       return cards.filter((card) => answersSearch(card.title, query))
     }
-    const { cards } = await this.send<{ cards: Raw[] }>({ type: 'search', query, deck, tag })
+    const { cards, borrowed = [] } = await this.send<{ cards: Raw[]; borrowed?: Raw[] }>({
+      type: 'search',
+      query,
+      deck,
+      tag,
+    })
     // The snapshot's records know more: their order in the deck, their twin in an archive.
-    return cards.map((card) => index.cards.get(card.id) ?? readCard(card))
+    return [...cards, ...borrowed].map((card) => index.cards.get(card.id) ?? readCard(card))
   }
 
   /** The pictures of cards, by their ids. */

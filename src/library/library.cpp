@@ -26,7 +26,18 @@ Result<Json> found_cards(sql::Connection& connection, std::int64_t scope, const 
     if (scope != 0) TRY(search::rebuild_if_needed(connection, scope));
     TRY_LET(auto cards, search_cards(connection, scope, request));
     TRY_LET(const std::int64_t revision, workspace_revision(connection, scope));
-    return Json{{"cards", std::move(cards)}, {"revision", revision}};
+    Json answer{{"cards", std::move(cards)}, {"revision", revision}};
+    if (request.picker.value_or(false) || request.deck.value_or(installer_deck_id) != installer_deck_id) return answer;
+
+    // An account's lists show the installation profile's onboarding deck, which nothing in it may refer to.
+    TRY_LET(const auto onboarding, installation::onboarding_fallback(connection, scope));
+    if (!onboarding || onboarding->scope == scope) return answer;
+    TRY(search::rebuild_if_needed(connection, onboarding->scope));
+    SearchRequest in_deck = request;
+    in_deck.deck = installer_deck_id;
+    TRY_LET(auto borrowed, search_cards(connection, onboarding->scope, in_deck));
+    answer.set("borrowed", std::move(borrowed));
+    return answer;
 }
 
 Result<Json> open_card(const Workspace& workspace, const std::string& id) {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
-import { App } from './driver'
+import { App, Key } from './driver'
 import { cardId, deckId, identity, makeSmallDeck } from './material'
 
 let server: Server
@@ -181,6 +181,28 @@ test('name, notifications, password and the account itself are changed on its pa
   await app.find('text=Войти в аккаунт')
   expect(await app.eval((key) => localStorage.getItem(key), draft)).toBeNull()
   expect(app.sql("SELECT count(*) FROM local_workspaces WHERE user_id!='@installation'")).toEqual(['0'])
+})
+
+test('the built-in cards are found in an account, but its selections are offered only what they can hold', async () => {
+  await makeSmallDeck(app)
+  await signIn()
+  await app.find('text=Меню аккаунта')
+  await app.click('text=Карточки')
+  const search = '[placeholder="Текст карточки"]'
+  await app.type(search, 'легко перепутать') // words of the card's text
+  await lacks('Привет')
+  await shows('Таблица сравнивает')
+  await app.click('text=Сбросить фильтры')
+  await shows('Привет')
+
+  await app.click('text=Создать подборку')
+  await app.type('[role=dialog] input', 'Моё')
+  await app.click('text=Добавить карточки')
+  await app.click('text=Выбрать все')
+  await app.keys(Key.Escape)
+  await app.click('[role=dialog] [type=submit]')
+  await app.find('[aria-label="Действия: Моё"]')
+  await shows('Все карточки: 1')
 })
 
 test('what the account costs is shown without a connection too, and paid for in the browser', async () => {
