@@ -35,9 +35,19 @@ export function createTrail() {
       places = known < 0 ? [...places, from].slice(-LONGEST) : places.slice(0, known)
       return place
     },
+    forget: () => void (places = []),
     /** The list that everything since was opened from. */
     list: () => places.findLast(({ address }) => /^\/library(\/cards)?(\?|$)/.test(address))?.address,
   }
+}
+
+const trail = createTrail()
+
+/** Another profile has other places: it begins with its whole library, and no way leads back from there. */
+export function beginPlaces(router: Router) {
+  trail.forget()
+  router.options.history.go(-Infinity, false)
+  return router.replace('/library')
 }
 
 const scroller = () => document.querySelector('.app-shell__content')
@@ -73,7 +83,6 @@ function show({ top, pressed }: Place, signal: AbortSignal) {
  * browser around it, so its keys for back and forward are here too.
  */
 export function installPlaces(router: Router) {
-  const trail = createTrail()
   let scrolling = new AbortController()
   const stop = () => scrolling.abort()
   for (const type of ['wheel', 'pointerdown', 'keydown']) window.addEventListener(type, stop, { capture: true })

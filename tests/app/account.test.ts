@@ -205,6 +205,30 @@ test('the built-in cards are found in an account, but its selections are offered
   await shows('Все карточки: 1')
 })
 
+test('signing in and out opens the whole library, whatever was searched before', async () => {
+  await makeSmallDeck(app)
+  await app.restart()
+  const search = async (text: string) => {
+    await app.type('[placeholder="Название материала"]', text)
+    await lacks('Как учиться с Сорвелой')
+    await app.click('text=Испанский')
+    await app.find('text=Привет')
+  }
+  await search('испан')
+  await signIn()
+  await app.find('text=Меню аккаунта')
+  await shows('Как учиться с Сорвелой')
+
+  await search('испан')
+  await menu('Выйти')
+  await app.click('.global-confirm .btn-primary')
+  await app.find('text=Войти в аккаунт')
+  await shows('Как учиться с Сорвелой')
+  await app.keys(Key.Alt + Key.Left)
+  await app.click('text=Карточки')
+  await shows('Все карточки: 20')
+})
+
 test('what the account costs is shown without a connection too, and paid for in the browser', async () => {
   await signIn()
   await app.find('text=Меню аккаунта')
