@@ -70,6 +70,9 @@ struct Step {
 Answer encode(cairo_surface_t* snapshot, Size size) {
     cairo_surface_t* image = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, size.width, size.height);
     cairo_t* context = cairo_create(image);
+    // On a screen of double scale the photograph has twice the pixels.
+    const double scale = static_cast<double>(cairo_image_surface_get_width(snapshot)) / view_side;
+    cairo_surface_set_device_scale(snapshot, scale, scale);
     cairo_set_source_surface(context, snapshot, 0, 0);
     cairo_paint(context);
     const bool painted = cairo_status(context) == CAIRO_STATUS_SUCCESS;

@@ -87,9 +87,9 @@ const drawingProcess = () =>
     .sort((a, b) => a - b)
     .at(-1)!
 
-test('large text of the desktop cuts nothing off a picture', async () => {
+test.each(['GDK_DPI_SCALE', 'GDK_SCALE'])('a desktop enlarged by %s cuts nothing off a picture', async (name) => {
   const whole = await ink(await draw(card('flowchart LR\n  A[Начало] --> B[Результат]')))
-  const large = await App.start({ env: { GDK_DPI_SCALE: '2' } })
+  const large = await App.start({ env: { [name]: '2' } })
   try {
     const picture = await large.invoke<Picture>('render_thumbnail', {
       bundle: card('flowchart LR\n  A[Начало] --> B[Результат]'),

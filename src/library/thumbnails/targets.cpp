@@ -58,7 +58,7 @@ constexpr const char* targets_sql =
     " ORDER BY c.id NOT IN (SELECT value FROM json_each(?7)),c.owner_kind,c.owner_id";
 
 // How cards are drawn at present. Raise it when the images of unchanged cards have become wrong.
-constexpr std::int64_t drawing = 1;
+constexpr std::int64_t drawing = 2;
 
 struct Root {
     bool program = false;
