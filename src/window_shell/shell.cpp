@@ -115,6 +115,19 @@ gboolean keep_text_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebK
     return items.empty();
 }
 
+// A window that is higher than the screen may have its title, and with it all that moves or closes it, out of reach.
+// Which monitor it will come to is the desktop's choice, and some don't tell how much room their bars take.
+std::pair<int, int> largest_size(GdkDisplay* display) {
+    constexpr int title_and_bars = 90;
+    std::pair<int, int> largest(G_MAXINT, G_MAXINT);
+    for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
+        GdkRectangle room;
+        gdk_monitor_get_workarea(gdk_display_get_monitor(display, i), &room);
+        largest = {std::min(largest.first, room.width), std::min(largest.second, room.height - title_and_bars)};
+    }
+    return largest;
+}
+
 }  // namespace
 
 Shell::Shell(ShellSettings settings) : settings_(std::move(settings)) {
@@ -313,7 +326,8 @@ Window::Window(Shell& shell, WindowSettings settings) : shell_(shell), settings_
 
     window_ = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
     gtk_window_set_title(window_, settings_.title.c_str());
-    gtk_window_set_default_size(window_, settings_.width, settings_.height);
+    const auto [width, height] = largest_size(gtk_widget_get_display(GTK_WIDGET(window_)));
+    gtk_window_set_default_size(window_, std::min(settings_.width, width), std::min(settings_.height, height));
     gtk_widget_set_size_request(GTK_WIDGET(view_), settings_.min_width, settings_.min_height);
     g_signal_connect(window_, "delete-event", G_CALLBACK(+[](GtkWidget*, GdkEvent*, gpointer self) -> gboolean {
                          static_cast<Window*>(self)->request_close();

@@ -35,6 +35,11 @@ test('a later start hands its argument to the running one and ends', async () =>
   await app!.until(() => document.documentElement.hasAttribute('data-intent'))
 })
 
+test('the window leaves room for its title on a low screen', async () => {
+  await start({ display: { width: 1366, height: 768 } })
+  expect(await app!.eval(() => innerHeight)).toBeLessThan(720)
+})
+
 test.each([
   [['a.sorvela', 'b.sorvela'], 'только один аргумент'],
   [['--unknown'], 'Неизвестный аргумент'],
