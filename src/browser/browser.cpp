@@ -10,6 +10,7 @@
 #include "base/identifier.h"
 #include "config/context.h"
 #include "update/environment.h"
+#include "window_shell/activation.h"
 
 namespace browser {
 
@@ -69,6 +70,10 @@ Result path(const Page& page) {
 
 bool start(std::vector<std::string> command) {
     auto variables = update::outer_environment();
+    // A browser that is running already would stay behind our window.
+    const std::string activation = window_shell::new_activation(command.front());
+    for (const char* name : window_shell::activation_variables)
+        if (!activation.empty()) variables.push_back(std::string(name) + "=" + activation);
     auto arguments = update::pointers(command), environment = update::pointers(variables);
     GPid child = 0;
     const auto flags = static_cast<GSpawnFlags>(G_SPAWN_SEARCH_PATH | G_SPAWN_DO_NOT_REAP_CHILD |

@@ -26,7 +26,7 @@ constexpr std::array<Command, 32> table{{
     {"incident_origin", All, Thread::Main, incident_origin},
     {"install_update", Main, Worker, install_update},
     {"local_library", All, Worker, local_library},
-    {"open_account_page", Main, Worker, open_account_page},
+    {"open_account_page", Main, Thread::Main, open_account_page},
     {"open_sync_card_window", Main, Worker, open_sync_card_window},
     {"print_document", Main, Worker, print_document},
     {"profile_http", Main, Worker, profile_http},

@@ -63,7 +63,7 @@ public:
     // Main thread.
     void open_main_window();
     void open_card_window(const std::string& card, const std::string& title, const Json& selection);
-    void launched();  // tells the interface that an intent waits
+    void launched(const std::string& activation);  // tells the interface that an intent waits
     void request_close(const std::string& window);
     // The database turned out damaged. Says so once, and offers the latest copy, or tells how to save what is left.
     void tell_damage();

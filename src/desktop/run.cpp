@@ -112,10 +112,13 @@ std::expected<int, std::string> start(std::span<const std::string_view> argument
     // gone.
     Desktop& desktop = *new Desktop(data_directory, std::move(surroundings).completed());
     TRY_LET(const auto instance,
-            instance::Instance::claim(data_directory, launch, [&desktop](const instance::Launch& later) {
-                desktop.intents.add(later);
-                window_shell::Shell::post([&desktop] { desktop.launched(); });
-            }));
+            instance::Instance::claim(
+                data_directory, launch, [&desktop](const instance::Launch& later, const std::string& activation) {
+                    if (desktop.closing) return false;
+                    desktop.intents.add(later);
+                    window_shell::Shell::post([&desktop, activation] { desktop.launched(activation); });
+                    return true;
+                }));
     if (!instance) return 0;
     if (launch.kind != instance::Launch::Focus) desktop.intents.add(launch);
 

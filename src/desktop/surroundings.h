@@ -37,7 +37,7 @@ struct IncidentNotice {
 };
 
 // What the application takes from its surroundings. Tests replace parts of it: a chooser or a print dialog has nobody
-// to answer it there. Everything is called on the main thread, and `done` comes back on it.
+// to answer it there. All functions are called on the main thread, and `done` comes back on it.
 struct Surroundings {
     config::Assets assets = config::Assets::embedded();
     std::function<void(window_shell::Shell&)> prepare{};  // before the first window

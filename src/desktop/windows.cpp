@@ -96,10 +96,10 @@ void Desktop::open_card_window(const std::string& card, const std::string& title
     shell->open(std::move(settings));
 }
 
-void Desktop::launched() {
+void Desktop::launched(const std::string& activation) {
     Window* main = shell ? shell->find("main") : nullptr;
     if (!main) return;  // the page asks for waiting intents when it starts
-    main->present();
+    main->present(activation);
     main->emit("desktop-intent", nullptr);
 }
 

@@ -7,12 +7,14 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <chrono>
 #include <thread>
 
 #include "files/problem.h"
+#include "window_shell/activation.h"
 
 namespace instance {
 
@@ -81,8 +83,7 @@ std::optional<std::string> receive(const Descriptor& connection) {
 }  // namespace
 
 std::expected<std::unique_ptr<Instance>, std::string> Instance::claim(const std::filesystem::path& data_directory,
-                                                                      const Launch& launch,
-                                                                      std::function<void(Launch)> launched) {
+                                                                      const Launch& launch, Launched launched) {
     Descriptor directory = Descriptor::open(data_directory, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     Descriptor lock =
         Descriptor::open(data_directory / "instance.lock", O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
@@ -100,13 +101,13 @@ std::expected<std::unique_ptr<Instance>, std::string> Instance::claim(const std:
         }
         if (errno != EWOULDBLOCK && errno != EINTR)
             return std::unexpected("Не удалось занять каталог данных: " + files::problem_text(errno));
-        if (hand_over(directory, launch.argument())) return nullptr;
+        if (hand_over(directory, launch.argument() + '\0' + window_shell::given_activation())) return nullptr;
         std::this_thread::sleep_for(30ms);
     }
     return std::unexpected("Сорвела уже запущена, но не отвечает.");
 }
 
-bool Instance::listen(std::function<void(Launch)> launched) {
+bool Instance::listen(Launched launched) {
     unlinkat(directory_.number(), socket_name, 0);  // left by a process that was killed: the lock is ours
     Descriptor socket = new_socket();
     const sockaddr_un own = address(directory_);
@@ -124,10 +125,11 @@ bool Instance::listen(std::function<void(Launch)> launched) {
             }
             const auto message = receive(connection);
             if (!message) continue;
-            const std::string_view argument = *message;
+            const std::size_t end = std::min(message->find('\0'), message->size());
+            const std::string_view argument = std::string_view(*message).substr(0, end);
             const auto launch = Launch::parse({&argument, 1});
-            launched(launch.value_or(Launch{}));
-            send(connection.number(), "1", 1, MSG_NOSIGNAL);
+            if (launched(launch.value_or(Launch{}), message->substr(std::min(end + 1, message->size()))))
+                send(connection.number(), "1", 1, MSG_NOSIGNAL);
         }
     }).detach();
     return true;

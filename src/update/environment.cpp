@@ -7,6 +7,8 @@
 #include <map>
 #include <string_view>
 
+#include "window_shell/activation.h"
+
 namespace update {
 
 std::vector<std::string> outer_environment() {
@@ -28,6 +30,9 @@ std::vector<std::string> outer_environment() {
     }
     // The package itself. Programs take these for their own, and a restart finds them anew.
     for (const char* name : {"APPIMAGE", "APPDIR", "OWD", "ARGV0"}) variables.erase(name);
+
+    // Good for one window, which was ours.
+    for (const char* name : window_shell::activation_variables) variables.erase(name);
 
     std::vector<std::string> result;
     for (const auto& [name, value] : variables) result.push_back(name + "=" + value);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/fault.h"
+#include "window_shell/activation.h"
 #include "window_shell/sandbox.h"
 
 namespace window_shell {
@@ -393,7 +394,7 @@ void Window::accept_drops() {
                      this);
 }
 
-void Window::present() { gtk_window_present(window_); }
+void Window::present(const std::string& activation) { window_shell::present(window_, activation); }
 
 void Window::request_close() {
     if (settings_.close_requested) return settings_.close_requested();

@@ -68,8 +68,8 @@ public:
     GtkWindow* widget() const { return window_; }
     WebKitWebView* view() const { return view_; }
 
-    void present();        // shows it and brings it to the front
-    void request_close();  // as if the user had closed it
+    void present(const std::string& activation = "");  // see activation.h
+    void request_close();                              // as if the user had closed it
     void reload();
     void emit(std::string_view event, const Json& payload);
     bool hears(const std::string& event) const;  // whether its page listens; one that is loading doesn't yet

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { App, type AppOptions } from './driver'
@@ -38,6 +38,22 @@ test('a later start hands its argument to the running one and ends', async () =>
 test('the window leaves room for its title on a low screen', async () => {
   await start({ display: { width: 1366, height: 768 } })
   expect(await app!.eval(() => innerHeight)).toBeLessThan(720)
+})
+
+test('a browser that is opened may come to the front', async () => {
+  await start({ env: { SORVELA_ANSWERS: '' } }) // the real way to the browser
+  const folder = join(app!.data, 'applications')
+  const told = join(app!.data, 'told')
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'browser'), `#!/bin/sh\necho "$1 $DESKTOP_STARTUP_ID" > ${told}`, { mode: 0o755 })
+  writeFileSync(
+    join(folder, 'browser.desktop'),
+    `[Desktop Entry]\nType=Application\nName=Browser\nExec=${folder}/browser %u\nMimeType=x-scheme-handler/https;`,
+  )
+  writeFileSync(join(folder, 'mimeapps.list'), '[Default Applications]\nx-scheme-handler/https=browser.desktop')
+  execFileSync('xdotool', ['mousemove', '5', '5', 'click', '1'], { env: app!.env })
+  await app!.invoke('open_account_page', { page: 'catalog' })
+  await expect.poll(() => existsSync(told) && readFileSync(told, 'utf8')).toMatch(/\/marketplace _TIME[1-9]\d*$/m)
 })
 
 test.each([

@@ -44,14 +44,16 @@ TEST(Instance, OfManyStartsAtOneMomentOneStaysAndHearsTheOthers) {
     std::filesystem::create_directories(folder);
     constexpr int starts = 12;
     std::atomic_int heard = 0, stayed = 0;
+    setenv("XDG_ACTIVATION_TOKEN", "now", 1);
     std::vector<std::unique_ptr<instance::Instance>> instances(starts);
     {
         std::vector<std::jthread> threads;
         for (int i = 0; i < starts; ++i)
             threads.emplace_back([&, i] {
-                auto claimed =
-                    instance::Instance::claim(folder, {Launch::File, "/a.sorvela"}, [&](const Launch& launch) {
-                        heard += launch == Launch{Launch::File, "/a.sorvela"};
+                auto claimed = instance::Instance::claim(
+                    folder, {Launch::File, "/a.sorvela"}, [&](const Launch& launch, const std::string& activation) {
+                        heard += launch == Launch{Launch::File, "/a.sorvela"} && activation == "now";
+                        return true;
                     });
                 ASSERT_TRUE(claimed) << claimed.error();
                 stayed += *claimed != nullptr;
@@ -61,7 +63,7 @@ TEST(Instance, OfManyStartsAtOneMomentOneStaysAndHearsTheOthers) {
     EXPECT_EQ(stayed, 1);
     EXPECT_EQ(heard, starts - 1);
     instances.clear();
-    const auto next = instance::Instance::claim(folder, {}, [](const Launch&) {});
+    const auto next = instance::Instance::claim(folder, {}, [](auto&, auto&) { return true; });
     EXPECT_TRUE(next && *next);
     std::filesystem::remove_all(root);
 }
