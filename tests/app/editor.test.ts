@@ -319,6 +319,14 @@ test('a drawing keeps its strokes as they were changed, and a link leads to anot
   expect(links).toMatchObject([{ target: other, label: 'приём' }])
 })
 
+test('with a question and a link, an upright card keeps its room in a narrow window', async () => {
+  await app.resize(680, 900)
+  await app.find('.assessment-rail__toggle')
+  await app.find('.link-gallery__list')
+  const share = () => app.eval(() => document.querySelector('.workspace-page')!.getBoundingClientRect().height / 900)
+  await expect.poll(share).toBeGreaterThan(0.65)
+})
+
 test('in a narrow window a block is written in over the whole window', async () => {
   await app.resize(360, 480)
   await app.until(() => innerWidth === 360 && document.querySelector('.assessment-rail__toggle'))
