@@ -13,6 +13,11 @@ const menu = (deck = deckView(), context: Partial<DeckActionContext> = {}) =>
 test.each([
   ['an own deck', menu(), 'study test review print exportFull edit delete'],
   ['one without quizzes', menu(deckView({ quizzesCount: 0 })), 'study (test) review print exportFull edit delete'],
+  [
+    'one without questions',
+    menu(deckView({ recallItemsCount: 0 })),
+    'study test (review) print exportFull edit delete',
+  ],
   ['an empty one', menu(deckView({ cardsCount: 0 })), '(study) test review (print) exportFull edit delete'],
   ['a selection', menu(deckView({ kind: 'selection' })), 'study test review print edit delete'],
   [

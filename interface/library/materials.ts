@@ -91,7 +91,10 @@ const entry = (
 /** The menu of a deck, in groups. */
 export function deckActions(deck: DeckView, context: DeckActionContext): DeckAction[][] {
   const { capabilities: may } = deck
-  const { canOpen, device = {}, reviewObstacle = 'Доступно в веб-версии' } = context
+  const { canOpen, device = {} } = context
+  const reviewObstacle =
+    (context.reviewObstacle ?? 'Доступно в веб-версии') ||
+    (deck.recallItemsCount === 0 ? 'В карточках нет вопросов для повторения' : '')
   const noQuizzes = deck.quizzesCount === 0
   const empty = deck.cardsCount === 0
   return [

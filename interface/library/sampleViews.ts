@@ -8,7 +8,14 @@ export function deckView(more: Partial<DeckView> = {}, can: Partial<DeckView['ca
   const deck = { id: 'deck', lineId: 'line', title: 'Колода', kind: more.kind ?? 'deck', createdAt: 0, cardIds: [] }
   const index = new LibraryIndex(readSnapshot({ decks: [deck] }), { canWrite: true, installation: false })
   const view = index.source('deck')!
-  return { ...view, cardsCount: 3, quizzesCount: 1, ...more, capabilities: { ...view.capabilities, ...can } }
+  return {
+    ...view,
+    cardsCount: 3,
+    recallItemsCount: 1,
+    quizzesCount: 1,
+    ...more,
+    capabilities: { ...view.capabilities, ...can },
+  }
 }
 
 /** Sections by id with the ids of their cards; `-` stands for the cards outside every section. */

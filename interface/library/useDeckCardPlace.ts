@@ -22,7 +22,7 @@ export function useDeckCardPlace(
   const router = useRouter()
   const ui = useUiStore()
 
-  const edited = ref<string | null>(null)
+  const edited = shallowRef<CardView | null>(null)
   const viewed = shallowRef<CardView | null>(null)
   const creating = ref(false)
   /** The card that is being looked for. */
@@ -61,7 +61,7 @@ export function useDeckCardPlace(
           : 'Карточка недоступна в этой колоде'
         ui.showToast(problem, 'error')
         await leave()
-      } else if (deck.value && canEditCards(deck.value)) edited.value = found[0]!.id
+      } else if (deck.value && canEditCards(deck.value)) edited.value = found[0]!
       else viewed.value = found[0]!
     } catch (error) {
       ui.showToast(errorText(error, 'Не удалось открыть карточку'), 'error')

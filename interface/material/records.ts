@@ -27,6 +27,7 @@ export function readCard(raw: Raw): CardRecord {
   raw.orientation ??= 'landscape'
   raw.sortOrder ??= null
   raw.archiveMatchId ??= null
+  raw.protected = Boolean(raw.protected)
   return raw as CardRecord
 }
 

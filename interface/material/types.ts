@@ -45,6 +45,8 @@ export interface CardRecord {
   selectionsCount: number
   sortOrder: number | null
   archiveMatchId: string | null
+  /** The program gave this note to write in, and wants it to stay. */
+  protected: boolean
 }
 
 export interface FolderRecord {

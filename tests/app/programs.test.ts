@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
-import { App } from './driver'
+import { App, Key } from './driver'
 import { save } from './editing'
 
 let server: Server
@@ -182,6 +182,28 @@ test('a program that teaches from an own deck lets its cards be edited', { timeo
   await save(app)
   await app.click('[aria-label="Закрыть редактор"]')
   await expect.poll(() => app.text('.authed-right')).toContain('Проверено на себе')
+})
+
+test('a learner deletes their own notes, not those of the program', { timeout: 120_000 }, async () => {
+  await open()
+  await app.click('text=Колоды')
+  await app.click('text=Мой конспект')
+  await app.click('text=Добавить карточку')
+  await app.find('.app-dialog input:focus')
+  await app.keys('Моя мысль')
+  await app.click('text=Сохранить')
+  await app.click('[aria-label="Закрыть редактор"]')
+  const offered = async (card: string) => {
+    await app.click(`[aria-label="Действия карточки «${card}»"]`)
+    await app.find('[role=menu]')
+    return app.eval(() => [...document.querySelectorAll('[role=menuitem]')].map((item) => item.textContent!.trim()))
+  }
+  expect(await offered('Что я забываю чаще всего')).toEqual(['Редактировать'])
+  await app.keys(Key.Escape)
+  expect(await offered('Моя мысль')).toEqual(['Редактировать', 'Удалить'])
+  await app.click('text=Удалить')
+  await app.click('.global-confirm .btn-danger')
+  await app.find('text=Все карточки: 2')
 })
 
 test('a deck of a program leaves the device, and comes back to go on', { timeout: 120_000 }, async () => {

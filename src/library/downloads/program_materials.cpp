@@ -48,8 +48,8 @@ Result<Json> program_materials(sql::Connection& connection, std::int64_t scope, 
         " WHERE m.scope=? AND m.deck_id=? AND d.id NOT IN (SELECT value FROM json_each(?)) ORDER BY d.title,d.id";
     TRY(decks.add_rows(connection, decks_sql, scope, id, left_out));
     WrittenList cards;
-    TRY(add_cards(cards, {}, connection,
-                  "SELECT " CARD_SUMMARY CARD_SOURCE
+    TRY(add_cards(cards, {"protected"}, connection,
+                  "SELECT " CARD_SUMMARY ",json_extract(m.learning,'$.programNote.protectedCard')" CARD_SOURCE
                   "JOIN local_download_members m ON m.scope=c.scope AND m.kind='card' AND m.entity_id=c.id"
                   " WHERE m.scope=? AND m.deck_id=? AND c.deck_id NOT IN (SELECT value FROM json_each(?))"
                   " AND NOT " CARD_DELETED " ORDER BY c.title,c.id",
