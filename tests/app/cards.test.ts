@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { build, type Rollup } from 'vite'
+import { writtenDiagrams } from '../gallery/diagrams'
 import { App } from './driver'
 
 // The sample cards as the application shows them: in its web view, under its policy.
@@ -44,6 +45,27 @@ test('every kind of diagram is drawn', async () => {
   }
   await open('diagram-states')
   expect(await states()).toEqual(['invalid', 'invalid', 'invalid', 'ready', 'ready', 'ready'])
+})
+
+test('diagrams show every word their author wrote, whole and beside the others', async () => {
+  await open('diagrams-written')
+  const drawn = await app.eval(() =>
+    [...document.querySelectorAll<SVGSVGElement>('.card-diagram-picture > svg')].map((svg) => {
+      const texts = [...svg.querySelectorAll('text')].filter((text) => text.textContent!.trim())
+      const boxes = texts.map((text) => text.getBoundingClientRect())
+      const covers = (a: DOMRect, b: DOMRect) =>
+        Math.min(a.right, b.right) - Math.max(a.left, b.left) > 2 &&
+        Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) > a.height / 3
+      return {
+        words: texts.map((text) => text.textContent!.replace(/\s+/g, ' ').trim()),
+        covered: boxes.some((box, index) => boxes.slice(0, index).some((other) => covers(box, other))),
+        cut: svg.getBBox().width > svg.viewBox.baseVal.width + 1,
+      }
+    }),
+  )
+  expect(drawn).toEqual(
+    writtenDiagrams.map(([, ...texts]) => ({ words: expect.arrayContaining(texts), covered: false, cut: false })),
+  )
 })
 
 test('foreign HTML only shows its text', async () => {

@@ -1,6 +1,6 @@
 import type { CardAsset, CardBundle, DrawingStroke } from '@/document/types'
 import { card, code, diagram, drawing, formula, image, shape, table, text } from './build'
-import { diagramSources, longDiagrams } from './diagrams'
+import { diagramSources, longDiagrams, writtenDiagrams } from './diagrams'
 import { hostileHtml } from './hostile'
 
 export interface Sample {
@@ -293,5 +293,14 @@ export const samples: Sample[] = [
     ),
   },
   { name: 'diagram-states', bundle: diagramStates },
+  {
+    name: 'diagrams-written',
+    bundle: card(
+      'landscape',
+      writtenDiagrams.map(([source], index) =>
+        diagram([1 + (index % 3) * 22, 1 + Math.floor(index / 3) * 15, 21, 14], source),
+      ),
+    ),
+  },
   { name: 'hostile', bundle: hostile },
 ]

@@ -113,6 +113,39 @@ export const diagramSources: { source: string; theme?: DiagramTheme }[] = [
   { source: 'flowchart LR\n  A[Тёмная тема] --> B{Выбор} --> C', theme: 'dark' },
 ]
 
+/** Sources, and the texts that must be read in their drawings. */
+export const writtenDiagrams: [source: string, ...texts: string[]][] = [
+  [
+    'flowchart LR\n  A{x >= 0} -- y<z --> B["#quot;a#quot; &amp; #35;1"] -->|да > нет| C>D > E]\n  style A fill:#fde68a;',
+    'x >= 0',
+    'y<z',
+    '"a" & #1',
+    'да > нет',
+    'D > E',
+  ],
+  ['sequenceDiagram\n\u00a0\u00a0A->>B: a<b<br/><br/>и b > c', 'a<b', 'и b > c'],
+  ['classDiagram\n  class Фигура["Фигура <T>"]\n  link Фигура "адрес"', 'Фигура <T>'],
+  ['sankey-beta\n\nСолнце,"Растения, <все>",100', 'Солнце 100', 'Растения, <все> 100'],
+  ['block-beta\n  a["x > 0"] space b\n  a -- "y < 0" --> b', 'x > 0', 'y < 0'],
+  [
+    'radar-beta\n  axis a["Чтение художественной литературы"], b["Письмо без ошибок"], c["Устная речь и слух"]\n  curve d["Класс"]{1, 2, 3}',
+    'Чтение художественной литературы',
+    'Письмо без ошибок',
+  ],
+  [
+    `C4Context
+  Person(a, "Ученик", "Читает")
+  System(b, "Library", "x > 0")
+  System(c, "Account", "Keeps names")
+  Rel(a, b, "learns < 1 h", "by hand")
+  Rel(a, c, "signs in", "HTTPS")`,
+    'learns < 1 h',
+    '[by hand]',
+    'x > 0',
+  ],
+  ['gitGraph\n  commit id: "a = <b>"', 'a = <b>'],
+]
+
 const lines = (amount: number, line: (index: number) => string, between = '\n') =>
   Array.from({ length: amount }, (_, index) => line(index)).join(between)
 

@@ -1,3 +1,5 @@
+import { diagramKind } from './diagramKind'
+
 // Drawing holds up the whole window, and its cost grows faster than the diagram: these sizes take a few seconds.
 const mostItems = 700
 const mostItemsOf: Record<string, number> = { mindmap: 250, c4: 400, venn: 200 }
@@ -126,7 +128,7 @@ export function isTooLarge(text: string): boolean {
   // The renderer drops lines of comment before it reads anything.
   const source = text.replace(/^ *%%.+\n?/gm, '')
   const lines = source.split(/[\n;]/).filter((line) => /^\s*(?!%%)\S/.test(line))
-  const kind = /^\s*(c4|[a-z]+)/i.exec(lines[0] ?? '')?.[1]!.toLowerCase() ?? ''
+  const kind = diagramKind(source)
 
   const formulas = source.split('$$').filter((_, index) => index % 2)
   if (count(formulas.join(), /&|\\\\/g) > mostCells) return true

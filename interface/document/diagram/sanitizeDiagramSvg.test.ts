@@ -29,7 +29,8 @@ test.each([
 test('keeps what diagrams are made of', () => {
   const content =
     '<style>#d .node { fill: url(#a); }</style><path fill="url(#a)" marker-end="url(#b)"/>' +
-    '<image href="data:image/png;base64,AAAA"/><text dominant-baseline="central"><tspan>x</tspan></text>'
+    '<image href="data:image/png;base64,AAAA"/><text dominant-baseline="central"><tspan>x</tspan></text>' +
+    '<a href="https://example.org" transform="scale(2)"><text>a\n3</text></a><rect transform-origin="3px 4px"/>'
   const clean = svg(content)!
   for (const part of [
     '#d .node',
@@ -37,6 +38,8 @@ test('keeps what diagrams are made of', () => {
     'marker-end="url(#b)"',
     'data:image/png',
     'tspan dominant-baseline',
+    'transform="scale(2)"><text>a 3</text>',
+    'transform-origin="3px 4px"',
   ])
     expect(clean).toContain(part)
 })

@@ -16,7 +16,7 @@ const allowedAttributes = new Set(
     'fill-opacity fill-rule stroke stroke-width stroke-dasharray stroke-dashoffset stroke-linecap stroke-linejoin ' +
     'stroke-opacity opacity offset stop-color stop-opacity font-family font-size font-style font-weight text-anchor ' +
     'dominant-baseline alignment-baseline marker-start marker-mid marker-end markerWidth markerHeight markerUnits orient ' +
-    'refX refY clip-path role aria-label aria-labelledby aria-describedby aria-roledescription tabindex href xlink:href'
+    'refX refY clip-path transform-origin display data-look data-color-id role aria-label aria-labelledby aria-describedby aria-roledescription tabindex href xlink:href'
   ).split(' '),
 )
 const rootOnlyDecoration = [
@@ -58,11 +58,13 @@ export function sanitizeDiagramSvg(text: string): string | undefined {
     text.includes('xlink:href') && !text.includes('xmlns:xlink')
       ? text.replace(/<svg\b/, '<svg xmlns:xlink="http://www.w3.org/1999/xlink"')
       : text
-  const parsed = new DOMParser().parseFromString(declared, 'image/svg+xml')
+  // The page writes HTML, where this space has a name.
+  const parsed = new DOMParser().parseFromString(declared.replaceAll('&nbsp;', '&#160;'), 'image/svg+xml')
   const root = parsed.documentElement
   if (parsed.querySelector('parsererror') || root?.localName !== 'svg' || root.namespaceURI !== svgNamespace) {
     return undefined
   }
+  for (const link of root.querySelectorAll('a')) dropLink(link)
   cleanElement(root, root.id)
   if (!root.hasAttribute('viewBox')) return undefined
 
@@ -71,11 +73,26 @@ export function sanitizeDiagramSvg(text: string): string | undefined {
   for (const line of root.querySelectorAll('text[dominant-baseline] > tspan:not([dominant-baseline])')) {
     line.setAttribute('dominant-baseline', line.parentElement!.getAttribute('dominant-baseline')!)
   }
+  // Nor does it part the lines of a text: a name and its value.
+  for (const text of root.querySelectorAll('text')) {
+    if (!text.childElementCount) text.textContent = text.textContent!.replaceAll('\n', ' ')
+  }
   for (const name of rootOnlyDecoration) root.removeAttribute(name)
   root.setAttribute('preserveAspectRatio', 'xMidYMid meet')
   root.setAttribute('aria-hidden', 'true')
   root.setAttribute('focusable', 'false')
   return new XMLSerializer().serializeToString(root)
+}
+
+/** What was linked stays. */
+function dropLink(link: Element): void {
+  if (link.namespaceURI !== svgNamespace) return
+  const group = link.ownerDocument.createElementNS(svgNamespace, 'g')
+  for (const { name, value } of [...link.attributes]) {
+    if (['class', 'style', 'transform'].includes(name)) group.setAttribute(name, value)
+  }
+  group.append(...link.childNodes)
+  link.replaceWith(group)
 }
 
 function isAllowed(element: Element): boolean {
@@ -119,6 +136,7 @@ function centerMindmapLabels(root: Element): void {
   if (!/mindmap/i.test(`${root.getAttribute('aria-roledescription')} ${root.getAttribute('class')}`)) return
   for (const label of root.querySelectorAll('g.label')) {
     if (!/translate\(\s*-?0(?:\.0+)?[\s,)]/.test(label.getAttribute('transform') ?? '')) continue
+    label.querySelector('.background')?.remove()
     for (const line of label.querySelectorAll('text')) {
       if (line.querySelector('.text-outer-tspan')) line.setAttribute('text-anchor', 'middle')
     }
