@@ -1,4 +1,4 @@
-import { errorCode, hasCode, type ErrorCode } from '@/shared/errors'
+import { errorCode, hasCode, isServerAway, type ErrorCode } from '@/shared/errors'
 import type { Catalog, CatalogDeck, CatalogPage, Denied } from '@/sync/catalog'
 import { isUndeliverable } from '@/sync/images'
 import type { DownloadState, Inventory } from '@/sync/inventory'
@@ -20,8 +20,7 @@ const longRestMs = 60_000
 const tellEveryMs = 3000
 
 /** Nothing is wrong with the material: it is tried again soon. */
-const isPassing = (error: unknown) =>
-  hasCode(error, 'unavailable', 'network', 'timeout', 'http_429', 'http_408', 'local_conflict')
+const isPassing = (error: unknown) => isServerAway(error) || hasCode(error, 'http_429', 'local_conflict')
 const failureStates: Partial<Record<ErrorCode, DownloadState>> = {
   local_no_space: 'no_space',
   local_download_quota: 'quota',

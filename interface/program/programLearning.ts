@@ -2,7 +2,7 @@ import type { newOperationId } from '@/native/identifiers'
 import type { QuizAnswer } from '@/learning/quizAttempt'
 import { secondsIso, type ReviewRating } from '@/learning/reviewScheduler'
 import type { CardSnapshot } from '@/material/types'
-import { errorCode, hasCode } from '@/shared/errors'
+import { errorCode, hasCode, isServerAway } from '@/shared/errors'
 import { finishReview, makeTransition } from './checkpoints'
 import {
   expectedCheckpoint,
@@ -62,8 +62,6 @@ const commits: Partial<Record<ProgramActionKind, string>> = {
   start_final_assessment: 'start_final',
   resume_final_assessment: 'start_final',
 }
-/** The server itself is out of reach, which says nothing about the program. */
-const isPassing = (error: unknown) => hasCode(error, 'network', 'unavailable', 'timeout', 'http_429')
 
 const leadsTo = (transition: Transition | null, kind: ProgramActionKind, module?: string) =>
   transition?.state === 'pending' && transition.next.kind === kind && transition.next.target.module_id === module
@@ -526,7 +524,7 @@ export class ProgramLearning {
     try {
       result = await this.ask(id, { type: 'program_final_state', id, cycle: route.cycle.id })
     } catch (error) {
-      if (!this.host.isOnline() || isPassing(error)) return routeView(state)
+      if (!this.host.isOnline() || isServerAway(error) || hasCode(error, 'http_429')) return routeView(state)
       throw error
     }
     const request = { type: 'save_final_state', id, baseline, previous: route.final_assessment, result }

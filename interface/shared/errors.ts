@@ -69,6 +69,9 @@ export function hasCode(error: unknown, ...codes: ErrorCode[]): boolean {
   return code !== undefined && codes.includes(code)
 }
 
+/** The server can't be reached or has a fault, which says nothing about what it was asked, and may pass. */
+export const isServerAway = (error: unknown) => hasCode(error, 'network', 'timeout', 'unavailable', 'http_408')
+
 /** What was asked for is gone, which happens to everyone and is nobody's fault. */
 export function isNotFound(error: unknown): boolean {
   const missing = hasCode(error, 'local_missing', 'http_404') || member(error, 'status') === 404

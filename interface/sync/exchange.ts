@@ -1,5 +1,6 @@
 import { errorCode } from '@/shared/errors'
 import { fetchImage, isUndeliverable } from './images'
+import { updateText } from './stageTexts'
 import {
   sendable,
   SyncFailure,
@@ -476,7 +477,8 @@ export class SyncExchange {
   }
 }
 
-const needsUpdate = () => new SyncFailure('Обновите Сорвелу для продолжения синхронизации.')
+/** As if the server had refused this version. */
+const needsUpdate = () => new SyncFailure(updateText, 'http_426')
 
 function checkProtocol({ protocolVersion }: { protocolVersion: number }) {
   if (protocolVersion !== 1) throw needsUpdate()

@@ -1,10 +1,10 @@
 import type { ConflictPart } from '@/material/conflictParts'
-import { hasCode, type ErrorCode } from '@/shared/errors'
+import { hasCode, isServerAway, type ErrorCode } from '@/shared/errors'
 import { countOf } from '@/shared/text'
 import { expectedItems, type Inventory } from './inventory'
 import { sendable, type SyncStatus } from '@/native/requests'
 import type { SyncStage } from './runner'
-import { stageFailure } from './stageTexts'
+import { stageFailure, updateText } from './stageTexts'
 
 export interface ConflictingCard {
   id: string
@@ -233,7 +233,7 @@ function connectionNotice(input: NoticeInput): Notice | undefined {
         : 'Сорвела проверит связь автоматически. Можно повторить проверку сейчас.'
     return { title: 'Нет связи с сервером', description, action: 'retry' }
   }
-  if (problem) return { title: stageFailure(problem), ...failureAdvice(problem.code) }
+  if (problem) return { title: stageFailure(problem), ...failureAdvice(problem) }
   if (input.open && sendable(status) > 0) {
     return {
       title: 'Правки ждут отправки',
@@ -245,14 +245,15 @@ function connectionNotice(input: NoticeInput): Notice | undefined {
   return undefined
 }
 
-function failureAdvice(code = ''): Pick<Notice, 'description' | 'action'> {
-  if (code === 'http_429') {
+function failureAdvice(problem: Problem): Pick<Notice, 'description' | 'action'> {
+  if (hasCode(problem, 'http_426')) return { description: updateText, action: 'about' }
+  if (hasCode(problem, 'http_429')) {
     return { description: 'Сервер просит подождать. Повторите синхронизацию через минуту.', action: 'retry' }
   }
-  if (code === 'local_no_space') {
+  if (hasCode(problem, 'local_no_space')) {
     return { description: 'Освободите место на диске и повторите синхронизацию. Правки не потеряны.', action: 'retry' }
   }
-  if (['transport', 'network', 'unavailable'].includes(code) || code.startsWith('http_5')) {
+  if (isServerAway(problem)) {
     return {
       description: 'Сервер временно не ответил на запрос. Повторите синхронизацию позже.',
       action: 'retry',

@@ -1,5 +1,7 @@
 import type { SyncStage } from './runner'
 
+export const updateText = 'Обновите Сорвелу для продолжения синхронизации.'
+
 /** What a synchronisation didn't manage, by the stage that failed. */
 export const stageFailure = ({ code, stage }: { code?: string; stage?: SyncStage } = {}) =>
   code === 'local_no_space'

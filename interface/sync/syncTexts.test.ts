@@ -76,6 +76,8 @@ it.each<[string, string[], Partial<NoticeInput>]>([
   ['edits without a right to them', ['access'], { status: { phase: 'pending', pending: 1 }, writable: false }],
   ['a server out of reach', ['retry'], { online: false, problem: { code: 'unavailable' } }],
   ['a fault that may pass', ['retry'], { problem: { code: 'unavailable', stage: 'learning' } }],
+  ['a server that takes too long', ['retry'], { problem: { code: 'timeout' } }],
+  ['a version that the server refuses', ['about'], { problem: { code: 'http_426' } }],
   ['a fault to report', ['report'], { problem: { code: 'local_storage' } }],
   ['waiting edits', ['retry'], { status: { phase: 'pending', pending: 2, conflicts: 1 } }],
   ['no edits that wait for a refused one', [], { status: { phase: 'pending', pending: 2, conflicts: 1, held: 1 } }],
