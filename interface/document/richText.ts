@@ -24,26 +24,49 @@ const layoutElements =
 /** No letters to see: white space, zero-width spaces and byte-order marks. */
 const blank = /^[\s\u00a0\u200b\ufeff]*$/
 
+/** What the filter lets through besides what texts may hold, and drops with all that it contains. */
+const filters = {
+  stored: { elements: '', attributes: '', dropped: '' },
+  // A paste is also read for its formulas, the letters of its pictures and the numbers of its lists.
+  pasted: {
+    elements:
+      'img nobr q rt rp math mrow mi mn mo ms mtext mspace mfrac msqrt mroot mstyle mpadded mphantom ' +
+      'msub msup msubsup munder mover munderover mtable mtr mtd',
+    attributes: 'alt aria-hidden start type value mathvariant columnalign linethickness',
+    dropped: 'audio canvas object video',
+  },
+}
+type Origin = keyof typeof filters
+
+const purifiers = new Map<Origin, DOMPurify>()
+
 /**
  * Foreign markup can hide an element's own properties: a field named "childNodes" stands in for those of its form. So all
  * of it passes a filter made for that first, and the code here and elsewhere only ever meets elements that keep their word.
  */
-let madePurifier: DOMPurify | undefined
-function purifier(): DOMPurify {
-  if (madePurifier) return madePurifier
-  madePurifier = createPurifier(window)
-  madePurifier.setConfig({
+function purifier(origin: Origin): DOMPurify {
+  const known = purifiers.get(origin)
+  if (known) return known
+  const { elements, attributes, dropped } = filters[origin]
+  const made = createPurifier(window)
+  made.setConfig({
     // Besides what texts may hold: what pasted pages are laid out with, which tells where their lines end.
-    ALLOWED_TAGS: [...allowedElements, ...blockElements, ...layoutElements].filter((name) => name !== 'form'),
-    ALLOWED_ATTR: ['class', 'style', 'color', 'size', 'href', 'colspan', 'rowspan', 'contenteditable'],
+    ALLOWED_TAGS: [...allowedElements, ...blockElements, ...layoutElements, ...elements.split(' ')].filter(
+      (name) => name && name !== 'form',
+    ),
+    ALLOWED_ATTR: `class style color size href colspan rowspan contenteditable ${attributes}`.trim().split(' '),
     ALLOW_ARIA_ATTR: false,
-    FORBID_CONTENTS: [...droppedWithContent, 'title', 'noscript', 'noembed', 'noframes', 'iframe', 'xmp'],
+    FORBID_CONTENTS: [
+      ...droppedWithContent,
+      ...`title noscript noembed noframes iframe xmp ${dropped}`.trim().split(' '),
+    ],
     RETURN_DOM_FRAGMENT: true,
   })
-  madePurifier.addHook('beforeSanitizeElements', (node) => {
+  made.addHook('beforeSanitizeElements', (node) => {
     if (node instanceof HTMLBodyElement) removeComments(node)
   })
-  return madePurifier
+  purifiers.set(origin, made)
+  return made
 }
 
 /**
@@ -58,9 +81,9 @@ function removeComments(body: HTMLBodyElement): void {
 }
 
 /** Parses into a document that runs nothing and loads nothing, and keeps only what is harmless. */
-export function parseFragment(html: string): DocumentFragment {
+export function parseFragment(html: string, origin: Origin = 'stored'): DocumentFragment {
   if (!html.includes('<')) return parseAsItIs(html)
-  const filter = (markup: string) => purifier().sanitize(markup) as unknown as DocumentFragment | null
+  const filter = (markup: string) => purifier(origin).sanitize(markup) as unknown as DocumentFragment | null
   // A frameset takes the body's place, and the filter answers nothing. In a body that has begun it is passed over.
   return filter(html) ?? filter(`<body>${html}`)!
 }

@@ -198,6 +198,39 @@ test('cells of a spreadsheet become a table, though a picture of them is on the 
   await app.keys(Key.Control + 'z')
 })
 
+test('an answer with a formula, code and a list that goes on arrives as it was seen, on the page and in a text', async () => {
+  await app.eval(async () => {
+    const math = '<mi>E</mi><mo>=</mo><mi>m</mi><msup><mi>c</mi><mn>2</mn></msup>'
+    const markup = `<p>Энергия <span class="katex"><span style="position: absolute; clip: rect(1px, 1px, 1px, 1px)"><math>${math}</math></span>
+      <span aria-hidden="true">E=mc2</span></span> покоя</p><ol start="3"><li>раз</li><li>два</li></ol>
+      <div style="white-space: pre"><div>if m:</div><div>    print(m)</div></div><p>Готово <img alt="👍"></p>`
+    await navigator.clipboard.write([new ClipboardItem({ 'text/html': new Blob([markup], { type: 'text/html' }) })])
+  })
+  const pasted = () =>
+    app.until(() => {
+      const text = document.querySelector('.workspace-node.node-text:last-of-type .card-rich-text')!
+      if (!text.querySelector('.card-inline-formula')) return
+      const lines = [...text.querySelectorAll('p, pre')].slice(-5)
+      return lines.map((line) => {
+        const copy = line.cloneNode(true) as Element
+        copy.querySelector('.katex-mathml')?.remove()
+        return copy.textContent!.replace(/[\u200b\u00ad]/g, '')
+      })
+    })
+  const seen = ['Энергия E=mc2 покоя', '3. раз', '4. два', 'if m:\n    print(m)', 'Готово 👍']
+  await app.keys(Key.Control + 'v')
+  expect(await pasted()).toEqual(seen)
+  await app.keys(Key.Control + 'z')
+  await tool('Добавить текст')
+  await app.openBlock('.workspace-node.node-text:last-of-type')
+  await app.keys(Key.Control + 'a')
+  await app.keys(Key.Right + Key.Enter)
+  await app.keys(Key.Control + 'v')
+  await app.keys(Key.Escape)
+  expect(await pasted()).toEqual(seen)
+  await app.keys(Key.Control + 'zz')
+})
+
 test('undo goes back past a save, and what it brings back can be saved again', async () => {
   const before = (await stored()).document.nodes.length
   for (let step = 0; step < 3; step++) await app.keys(Key.Control + 'z')

@@ -18,8 +18,8 @@ function randomFrom(seed: number): () => number {
 
 const names = (
   'p div span b a ul li h1 h4 font pre code table tr td th caption select option button textarea title style script ' +
-  'template noscript iframe xmp plaintext svg math mtext mglyph annotation-xml foreignObject desc image img object ' +
-  'embed video marquee details dialog slot base link meta body html frameset x-y input br form form form form'
+  'template noscript iframe xmp plaintext svg math mi mo mfrac msup mtable mtr mtext mglyph annotation-xml foreignObject desc image img object ' +
+  'embed video marquee details dialog slot base link meta body html frameset x-y input br ol ruby rt q form form form form'
 ).split(' ')
 /** Fields of these names hide what a filter would read of their form. */
 const hidden = (
@@ -36,6 +36,9 @@ const attributes = [
   'href="javascript:window.breach=1"',
   'href="https://example.org/"',
   'src=x',
+  'alt="{\\displaystyle <img src=x onerror=window.breach=1>}"',
+  'start=5 type=a value="<img src=x onerror=window.breach=1>"',
+  'style="white-space:pre;display:flex;font-size:7pt"',
   'srcdoc="<script>parent.breach=1</script>"',
   'data-card-id="x&quot;onclick=&quot;window.breach=1"',
   'id=app',

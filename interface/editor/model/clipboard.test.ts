@@ -4,8 +4,10 @@ import { imageBlock, localImage, sampleCard, textBlock } from '../sampleCards'
 import { InternalClipboard } from './internalClipboard'
 import { insertImages, prepareImages } from './images'
 import { insertPastedText, pasteBlocks } from './pasteBlocks'
+import { renderFormula } from '@/document/formula/renderFormula'
 import { sanitizeRichText } from '@/document/richText'
-import { classifyPaste, parseTablePaste, parseTabSeparated } from './pasteFormats'
+import { keepFormulas, openSigns } from './pastedFormulas'
+import { classifyPaste, parseTablePaste, parseTabSeparated, plainTextToParagraphs } from './pasteFormats'
 import { readWords } from './pastedWords'
 
 const paste = (data: object) =>
@@ -56,7 +58,7 @@ it.each([
         ['', '"Ю"'],
       ],
     },
-    '<p>Город | <b>Страна</b></p><p>"Ю"</p>',
+    '<p>Город | <b>Страна</b></p><p> | "Ю"</p>',
   ],
   [
     'a table among text',
@@ -94,12 +96,112 @@ it.each([
   expect(sanitizeRichText(words.html)).toBe(text)
 })
 
+/** How word processors write the sign of a list's item. */
+const item = (sign: string, text: string, indent = 36) =>
+  `<p style="margin-left: ${indent}pt"><span><span>${sign}<span style="font-size: 7pt">&nbsp;&nbsp; </span></span></span>${text}</p>`
+
+it.each([
+  [
+    'pictures of letters',
+    '<p><img alt="{\\displaystyle S=\\pi r^{2}}"> <img alt="👍🏽"> <img alt="Схема"></p>',
+    '<p>\\(S=\\pi r^{2}\\) 👍🏽 </p>',
+  ],
+  [
+    'a list that goes on',
+    '<ol start="5"><li><p>пять</p></li><li>шесть</li></ol><ol start="7"><li>семь</li></ol><ol type="a"><li>Рим</li></ol><div><ol><li>раз</li></ol></div><div><ol start="2"><li>два</li></ol></div>',
+    '<p>5. пять</p><p>6. шесть</p><p>7. семь</p><p>a. Рим</p><ol><li>раз</li><li>два</li></ol>',
+  ],
+  [
+    'the points and numbers of a word processor',
+    `${item('·', 'Тема').replaceAll('p>', 'h2>').replace('<p', '<h2')}${item('·', 'раз')}${item('o', 'внутри', 72)}${item('§', 'два')}${item('4.', 'четыре')}`,
+    '<h2>• Тема</h2><ul><li>раз<ul><li>внутри</li></ul></li><li>два</li></ul><p>4. четыре</p>',
+  ],
+  [
+    'inner lists beside their items',
+    '<ul><li>раз</li><ul><li>внутри</li></ul><li>два</li></ul>',
+    '<ul><li>раз<ul><li>внутри</li></ul></li><li>два</li></ul>',
+  ],
+  [
+    'a message',
+    '<div style="white-space: pre-wrap">Завтра:\n- тест</div><span style="display: block">Удачи</span>',
+    '<p>Завтра:<br>- тест</p><p>Удачи</p>',
+  ],
+  [
+    'lines of code',
+    '<div style="white-space: pre"><div>if a:</div><br><div><i>  b</i></div></div>',
+    '<pre>if a:\n\n<i>  b</i></pre>',
+  ],
+  [
+    'readings, quotes and words for screen readers',
+    '<p><ruby>東<rt>とう</rt></ruby> <q>да</q><span style="position: absolute; clip: rect(0px, 0px, 0px, 0px)">нет</span></p>',
+    '<p>東(とう) «да»</p>',
+  ],
+  [
+    'joined cells beside a text',
+    '<p>Итог</p><table><tr><th rowspan="2">Марс</th><td>Фобос</td></tr><tr><td><p>Деймос</p><p>малый</p></td></tr></table>',
+    '<p>Итог</p><p>Марс | Фобос</p><p> | Деймос<br>малый</p>',
+  ],
+])('keeps what %s says', (_, html, text) => {
+  const words = readWords({ getData: (type) => (type === 'text/html' ? html : '') })
+  expect(sanitizeRichText(words.html)).toBe(text)
+})
+
+it.each([
+  'x_{1,2}=\\frac{-b\\pm\\sqrt{D}}{2a}',
+  'f(x)=\\begin{cases}x^2,&x>0\\\\0,&x\\le0\\end{cases}',
+  '\\overset{\\text{опр}}{=}\\left(\\frac{1}{2}\\right)^n\\in\\mathbb{R}',
+  '\\vec{F}=m\\vec{a},\\ \\overline{AB}\\parallel\\sqrt[3]{\\{8\\}}',
+  'v_{\\max}^2=3{,}6\\ \\text{км/ч},\\ \\binom{n}{k}',
+])('reads a formula of a page back as it was drawn: %s', (written) => {
+  const page = document.createElement('template')
+  const draw = (latex: string) => {
+    const result = renderFormula(latex, false)
+    page.innerHTML = openSigns(result.status === 'ready' ? result.html : result.message)
+    return page.content.querySelector('.katex-html')?.textContent!.replace(/\s/g, '')
+  }
+  const shown = draw(written)
+  for (const source of page.content.querySelectorAll('annotation')) source.remove()
+  keepFormulas(page.content)
+  expect(draw(/^\\\((.*)\\\)$/.exec(page.content.textContent!)![1]!)).toBe(shown)
+})
+
+it.each([
+  ['rows without their table', 'а\tб\nв\tг', 'а б в г', { kind: 'table' }, '<p>а | б</p><p>в | г</p>'],
+  [
+    'a list with tabs',
+    '1.\tраз\n2.\tдва',
+    '<p>1. раз</p><p>2. два</p>',
+    { kind: 'html' },
+    '<p>1. раз</p><p>2. два</p>',
+  ],
+])('tells %s by markup and plain text together', (_, text, html, expected, rich) => {
+  const words = readWords({ getData: (type) => ({ 'text/html': html, 'text/plain': text })[type] ?? '' })
+  expect(paste(words)).toMatchObject(expected)
+  expect(sanitizeRichText(words.html)).toBe(rich)
+})
+
+it('keeps the indentation of code in plain text', () => {
+  expect(plainTextToParagraphs('\n\tif a < b:\n\t\tc()\n')).toBe('<pre>\tif a &lt; b:\n\t\tc()</pre>')
+  expect(paste({ text: '\tint a;\n\tint b;' })).toMatchObject({ kind: 'text' })
+  expect(plainTextToParagraphs('  Был ноябрь.\n  Шёл снег.\n\n\nКонец')).toBe(
+    '<p>Был ноябрь.<br>  Шёл снег.</p><p>Конец</p>',
+  )
+})
+
 it('reads quoted cells and pads short rows', () => {
   expect(parseTabSeparated('"a\tb ""c"""\tx\r\ny\n\t\n')).toEqual({
     ok: true,
     rows: [
       ['a\tb "c"', 'x'],
       ['y', ''],
+    ],
+  })
+  // Quotes that no program had to add are the author's.
+  expect(parseTabSeparated('Толстой\t"Война и мир"\nэкран 15"\t"А", "Б"')).toEqual({
+    ok: true,
+    rows: [
+      ['Толстой', '"Война и мир"'],
+      ['экран 15"', '"А", "Б"'],
     ],
   })
   expect(parseTabSeparated('"a\tb\nc\td')).toEqual({ ok: false, reason: 'invalid' })

@@ -77,11 +77,10 @@ export function cutHtml(html: string): { html: string; truncated: boolean } {
   return { html: cut(kept), truncated: isLong(kept) }
 }
 
-function looksLikeTable(text: string): boolean {
-  const lines = normalizeLineEnds(text)
-    .split('\n')
-    .filter((line) => line.trim())
-  return lines.length >= 2 && lines.every((line) => line.includes('\t'))
+/** Tabs that begin every line are the indentation of code. */
+export function looksLikeTable(text: string): boolean {
+  const rows = (text.includes('\t') ? splitRows(text) : null)?.filter((row) => row.join('').trim()) ?? []
+  return rows.length >= 2 && rows.every((row) => row.length > 1) && rows.some(([first]) => first)
 }
 
 export type ParsedTable = { ok: true; rows: string[][] } | { ok: false; reason: 'invalid' | 'too-large' }
@@ -108,40 +107,48 @@ export function parseTablePaste(tsv: string, text: string): ParsedTable {
   return parseTabSeparated(source, { minimumRows: 1 })
 }
 
-/** Cells may be quoted and then hold tabs, line ends and doubled quotes. Nothing for an unclosed quote. */
+/** A cell within quotes, to its end. */
+const quotedCell = /"((?:[^"]|"")*)"(?=[\t\r\n]|$)/y
+const plainCell = /[^\t\r\n]*/y
+
+/**
+ * Programs put a cell in quotes when it holds tabs, line ends or quotes, which are then doubled. Quotes around anything else
+ * are the author's own. Nothing for a quote that never closes.
+ */
 function splitRows(text: string): string[][] | null {
   const rows: string[][] = []
   let row: string[] = []
-  let cell = ''
-  let quoted = false
-  const endRow = () => {
-    rows.push([...row, cell])
-    row = []
-    cell = ''
+  for (let index = 0; ;) {
+    quotedCell.lastIndex = plainCell.lastIndex = index
+    const quoted = quotedCell.exec(text)
+    const needed = quoted && /["\t\r\n]/.test(quoted[1]!)
+    if (!quoted && text[index] === '"' && !text.includes('"', index + 1)) return null
+    const [written] = needed ? quoted : plainCell.exec(text)!
+    row.push(needed ? quoted[1]!.replaceAll('""', '"') : written.trim())
+    index += written.length
+    if (text[index] !== '\t') {
+      rows.push(row)
+      row = []
+      if (index >= text.length) return rows
+      if (text.startsWith('\r\n', index)) index++
+    }
+    index++
   }
-  for (let index = 0; index < text.length; index++) {
-    const character = text[index]!
-    if (character === '"') {
-      if (quoted && text[index + 1] === '"') {
-        cell += '"'
-        index++
-      } else quoted = !quoted
-    } else if (quoted) cell += character
-    else if (character === '\t') {
-      row.push(cell)
-      cell = ''
-    } else if (character === '\n' || character === '\r') {
-      if (character === '\r' && text[index + 1] === '\n') index++
-      endRow()
-    } else cell += character
-  }
-  if (quoted) return null
-  endRow()
-  return rows
+}
+
+/** Whether the indentation of lines means something. That of the first one doesn't, nor that of a story's paragraphs. */
+export function isCode(text: string): boolean {
+  const indented = normalizeLineEnds(text)
+    .split('\n')
+    .slice(1)
+    .filter((line) => /^(?:\t| {2})\s*\S/.test(line))
+  return indented.some((line) => !/^\s+[«"—–-]?\s*[А-ЯЁ]/.test(line))
 }
 
 export function plainTextToParagraphs(text: string): string {
-  return normalizeLineEnds(text)
+  const written = normalizeLineEnds(text).replaceAll('\f', '\n')
+  if (isCode(written)) return `<pre>${escapeHtml(written.replace(/^(?:[^\S\n]*\n)+|\s+$/g, ''))}</pre>`
+  return written
     .trim()
     .split(/\n{2,}/)
     .filter(Boolean)

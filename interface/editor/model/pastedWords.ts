@@ -1,82 +1,121 @@
-import { parseFragment, richTextToPlain, toHtml } from '@/document/richText'
+import { parseFragment, plainTextToRichText, richTextToPlain, toHtml } from '@/document/richText'
 import { parseColor } from '@/document/tokens'
-import { pasteLimits, TABLE_TYPE } from './pasteFormats'
+import { keepFormulas, openSigns } from './pastedFormulas'
+import { element, keepLines } from './pastedLines'
+import { keepLists } from './pastedLists'
+import { isCode, looksLikeTable, parseTabSeparated, pasteLimits, TABLE_TYPE } from './pasteFormats'
 
 /**
- * The words on the clipboard. Spreadsheets put a picture of the cells beside them, and the web view then holds back the
- * plain text: a table that was copied alone is read from its markup.
+ * The words on the clipboard. Their markup tells more than the plain text beside it, which loses joined cells and makes a
+ * table of every list with tabs; and the web view holds the plain text back where there is a picture too.
  */
 export function readWords(data: Pick<DataTransfer, 'getData'>) {
-  const html = data.getData('text/html')
-  const words = { text: data.getData('text/plain'), html, tsv: data.getData(TABLE_TYPE) }
-  const fragment = parseFragment(html)
-  for (const silent of fragment.querySelectorAll('style, script, title')) silent.remove()
-  dropPageLook(fragment)
-  keepLines(fragment)
-  const tables = [...fragment.querySelectorAll('table')]
-  const letters = (node: Node) => node.textContent!.replace(/\s+/g, '')
-  const [table] = tables
-  const rows = table && tables.length === 1 && letters(table) === letters(fragment) ? tableRows(table) : []
-  const long = rows.some((row) => row.some((cell) => cell.length > pasteLimits.maxCellCharacters))
-  tables.reverse().forEach(spreadTable)
-  return { ...words, html: toHtml(fragment), text: words.text || (long ? '' : tabSeparated(rows)) }
-}
-
-/** Text has no such elements; without them their lines would run together. */
-function keepLines(fragment: DocumentFragment) {
-  for (const heading of fragment.querySelectorAll('h4, h5, h6')) heading.replaceWith(block('h3', heading.childNodes))
-  const lines = 'dt, dd, address, figcaption, summary, legend, center'
-  for (const line of [...fragment.querySelectorAll(lines)].reverse()) line.replaceWith(block('div', line.childNodes))
-  for (const around of fragment.querySelectorAll('dl, figure, details, form, fieldset, hgroup')) {
-    around.replaceWith(block('section', around.childNodes))
+  const text = data.getData('text/plain')
+  const markup = data.getData('text/html')
+  const fragment = parseFragment(openSigns(markup), 'pasted')
+  for (const end of fragment.querySelectorAll('.Apple-interchange-newline')) end.remove()
+  // The links of a page lead nowhere on a card.
+  for (const link of fragment.querySelectorAll('a:not([data-card-id], [data-card-ref])')) {
+    link.replaceWith(...link.childNodes)
   }
+  dropPageLook(fragment)
+  keepFormulas(fragment)
+  keepLines(fragment)
+  keepLists(fragment)
+  const tsv = data.getData(TABLE_TYPE) || tableAlone(fragment)
+  for (const table of [...fragment.querySelectorAll('table')].reverse()) spreadTable(table)
+  if (!holdsLines(fragment, { text, markup })) return { text, html: plainTable(text), tsv }
+  // Whatever the tabs beside it stand for, they make no table.
+  return { text: text.replaceAll('\t', ' '), html: toHtml(fragment), tsv }
 }
 
-/** Text can't hold a table: rows of short cells become lines; pages are laid out by tables too, which only fall away. */
+const letters = (node: Node) => node.textContent!.replace(/\s+/g, '')
+
+/** Some markup has the same words as the plain text, but not its lines or their indentation. */
+function holdsLines(fragment: DocumentFragment, { text, markup }: { text: string; markup: string }): boolean {
+  const shown = letters(fragment)
+  if (shown !== text.replace(/\s+/g, '')) return shown !== ''
+  // Rows that were copied without their table.
+  if (!fragment.querySelector('br, p, div, section, li, h1, h2, h3, pre')) return !text.trim().includes('\n')
+  const indented = /monospace|Courier|Consolas|Menlo/i.test(markup) && isCode(text)
+  return !indented || fragment.querySelector('pre, li, h1, h2, h3, sup, sub') !== null
+}
+
+/** For texts, in which no tab can be seen. */
+function plainTable(text: string): string {
+  const table = looksLikeTable(text) && parseTabSeparated(text)
+  if (!table || !table.ok) return ''
+  return table.rows.map((row) => `<p>${row.map(plainTextToRichText).join(' | ')}</p>`).join('')
+}
+
+function tableAlone(fragment: DocumentFragment): string {
+  const [table, ...others] = fragment.querySelectorAll('table')
+  if (!table || others.length || letters(table) !== letters(fragment) || isLayout(table)) return ''
+  // The cells of a card draw no formulas, but the lines of a text do.
+  if (table.textContent!.includes('\\(')) return ''
+  const rows = cellsOf(table).map((row) => row.map((cell) => (cell ? richTextToPlain(cell.innerHTML).trim() : '')))
+  return rows.some((row) => row.some((cell) => cell.length > pasteLimits.maxCellCharacters)) ? '' : tabSeparated(rows)
+}
+
+/** Pages are laid out by tables too. */
+function isLayout(table: Element): boolean {
+  const framed = table.querySelector('th') ?? [...table.querySelectorAll('td')].find(hasFrame)
+  return table.querySelector(framed ? 'pre' : 'pre, h1, h2, h3, ul, ol') !== null
+}
+const hasFrame = (cell: Element) => /border[^;]*\b(?:solid|double|dashed|dotted)/.test(cell.getAttribute('style') ?? '')
+
+/** The rows of a table; where a joined cell reaches, nothing stands. */
+function cellsOf(table: Element): (Element | null)[][] {
+  const rows: (Element | null)[][] = []
+  for (const [y, row] of [...table.querySelectorAll('caption, tr')].entries()) {
+    let x = 0
+    for (const cell of row.localName === 'tr' ? row.children : [row]) {
+      while (rows[y]?.[x] !== undefined) x++
+      const span = (name: string, most: number) => Math.min(most + 1, Math.max(1, Number(cell.getAttribute(name)) || 1))
+      for (let down = 0; down < span('rowspan', pasteLimits.maxRows); down++) {
+        for (let right = 0; right < span('colspan', pasteLimits.maxColumns); right++) {
+          ;(rows[y + down] ??= [])[x + right] = down || right ? null : cell
+        }
+      }
+    }
+  }
+  return Array.from(rows, (row) => Array.from(row ?? [], (cell) => cell ?? null))
+}
+
+/** Text can't hold a table: rows of short cells become lines, anything longer follows one after the other. */
 function spreadTable(table: HTMLTableElement) {
-  const lines = [...table.querySelectorAll('caption, tr')].flatMap((row) => {
-    const cells = [...row.children]
-      .filter((cell) => cell.textContent!.trim())
-      .map((cell) => {
-        const only = cell.querySelector(':scope > :is(p, div)')
-        return only?.textContent!.trim() === cell.textContent!.trim() ? only! : cell
-      })
-    const short = cells.length > 1 && !cells.some((cell) => cell.querySelector('p, div, ul, ol, pre, h1, h2, h3, h4'))
-    if (!short) return (cells.length ? cells : [row]).map((cell) => block('div', cell.childNodes))
-    return block(
+  const filled = (cell: Element | null): cell is Element => !!cell?.textContent!.trim()
+  const rows = cellsOf(table)
+  const inColumns = !isLayout(table) && rows.some((row) => row.filter(filled).length > 1)
+  const lines = rows.flatMap((row) => {
+    // An empty cell keeps the others under their headings.
+    const shown = row.slice(0, row.findLastIndex(filled) + 1)
+    const parts = shown.map((cell) => (filled(cell) ? lineOf(cell) : []))
+    if (!inColumns || !parts.every((part) => part !== null)) {
+      return row.filter(filled).map((cell) => element('div', cell.childNodes))
+    }
+    return element(
       'p',
-      cells.flatMap((cell, index) => [...(index ? [' | '] : []), ...cell.childNodes]),
+      parts.flatMap((part, at) => [...(at ? [' | '] : []), ...part]),
     )
   })
   table.replaceWith(...lines)
 }
 
-function block(name: string, content: Iterable<Node | string>): HTMLElement {
-  const element = document.createElement(name)
-  element.append(...content)
-  return element
-}
-
-function tableRows(table: HTMLTableElement): string[][] {
-  const rows: string[][] = []
-  for (const [y, row] of [...table.querySelectorAll('tr')].entries()) {
-    let x = 0
-    for (const cell of row.children) {
-      while (rows[y]?.[x] !== undefined) x++
-      const span = (name: string, most: number) => Math.min(most + 1, Math.max(1, Number(cell.getAttribute(name)) || 1))
-      for (let down = 0; down < span('rowspan', pasteLimits.maxRows); down++) {
-        for (let right = 0; right < span('colspan', pasteLimits.maxColumns); right++) {
-          const first = !down && !right
-          ;(rows[y + down] ??= [])[x + right] = first ? richTextToPlain(cell.innerHTML).trim() : ''
-        }
-      }
-    }
-  }
-  return Array.from(rows, (row) => Array.from(row ?? [], (cell) => cell ?? ''))
+/** A cell's content within one line, if it has room there. */
+function lineOf(cell: Element): Node[] | null {
+  const blocks = [...cell.querySelectorAll('p, div')]
+  if (cell.querySelector('ul, ol, pre, h1, h2, h3') || (blocks.length > 1 && cell.textContent!.length > 200))
+    return null
+  const lines = blocks.filter((block) => !block.querySelector('p, div') && block.textContent!.trim())
+  if (lines.length === 0) return [...cell.childNodes]
+  return lines.flatMap((line, at) => [...(at ? [document.createElement('br')] : []), ...line.childNodes])
 }
 
 const tabSeparated = (rows: readonly (readonly string[])[]) =>
-  rows.map((row) => row.map((cell) => `"${cell.replaceAll('"', '""')}"`).join('\t')).join('\n')
+  rows
+    .map((row) => row.map((cell) => (/["\t\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell)).join('\t'))
+    .join('\n')
 
 /**
  * Browsers write the look of the whole page into every copied line. A background that most words share is the page's own,
@@ -99,8 +138,7 @@ function dropPageLook(fragment: DocumentFragment) {
   for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) {
     const background = backgroundOf(element)
     if (background === own || background === '#ffffff') element.style.background = ''
-    // The links of a page lead nowhere on a card, and must not look as if they did.
-    if (dark || element.localName === 'a') element.style.color = ''
+    if (dark) element.style.color = ''
   }
 }
 

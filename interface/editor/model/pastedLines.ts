@@ -1,0 +1,101 @@
+import { richTextToPlain } from '@/document/richText'
+
+/** A text has fewer elements than a page, and no styles: without these steps lines would run together, or go. */
+export function keepLines(fragment: DocumentFragment) {
+  dropUnseen(fragment)
+  writeSigns(fragment)
+  keepCode(fragment)
+  keepLineEnds(fragment)
+  for (const shown of [...fragment.querySelectorAll<HTMLElement>('[style*="display"]')].reverse()) {
+    const { display } = shown.style
+    if (/^(flex|grid)$/.test(display)) [...shown.children].forEach(standAlone)
+    if (/^(block|flex|grid|list-item)$/.test(display)) standAlone(shown)
+    if (/^inline/.test(display) && shown.localName === 'div') shown.replaceWith(element('span', shown.childNodes))
+  }
+  for (const heading of fragment.querySelectorAll('h4, h5, h6')) heading.replaceWith(element('h3', heading.childNodes))
+  const lines = 'blockquote, dt, dd, address, figcaption, summary, legend, center'
+  for (const line of [...fragment.querySelectorAll(lines)].reverse()) line.replaceWith(element('div', line.childNodes))
+  for (const around of fragment.querySelectorAll('dl, figure, details, form, fieldset, hgroup')) {
+    around.replaceWith(element('section', around.childNodes))
+  }
+}
+
+export function element(name: string, content: Iterable<Node | string>): HTMLElement {
+  const made = document.createElement(name)
+  made.append(...content)
+  return made
+}
+
+/** Pages hide words that are for screen readers, or for later. */
+const unseen =
+  /\b(?:display: *none|visibility: *hidden|clip: *rect\( *[01](?:px)?[ ,]|clip-path: *inset\( *(?:50|100)%|(?:left|top|text-indent): *-\d{4,}px)/
+
+function dropUnseen(fragment: DocumentFragment) {
+  for (const hidden of fragment.querySelectorAll('[style]')) {
+    if (unseen.test(hidden.getAttribute('style')!)) hidden.remove()
+  }
+}
+
+/** What pages show by elements alone. */
+function writeSigns(fragment: DocumentFragment) {
+  for (const reading of fragment.querySelectorAll('rp')) reading.remove()
+  for (const reading of fragment.querySelectorAll('rt')) reading.replaceWith(`(${reading.textContent})`)
+  for (const quote of [...fragment.querySelectorAll('q')].reverse()) quote.replaceWith('«', ...quote.childNodes, '»')
+}
+
+const otherBlocks = 'p, ul, ol, table, h1, h2, h3, h4, h5, h6'
+
+/** Editors of code write each line as an element or a row of a table, with the spaces of the source. */
+function keepCode(fragment: DocumentFragment) {
+  const shown = ':is(div, td)[style*="white-space: pre"]'
+  for (const table of fragment.querySelectorAll('table')) {
+    const rows = [...table.querySelectorAll('tr')]
+    if (rows.length === 0 || !rows.every((row) => row.querySelectorAll(shown).length === 1)) continue
+    table.replaceWith(
+      element(
+        'pre',
+        rows.map((row) => element('div', row.childNodes)),
+      ),
+    )
+  }
+  for (const block of fragment.querySelectorAll<HTMLElement>(shown)) {
+    if (block.closest('pre') || block.querySelector(otherBlocks)) continue
+    const text = richTextToPlain(block.innerHTML)
+    if (block.style.whiteSpace === 'pre' ? !text.includes('\n') : !/\n(?:\t| {2})/.test(text)) continue
+    block.append(element('pre', block.childNodes))
+  }
+  for (const code of fragment.querySelectorAll('pre')) {
+    for (const end of code.querySelectorAll('br')) end.replaceWith('\n')
+    for (const line of [...code.querySelectorAll('div, p, li, td')].reverse()) {
+      const ended = line.textContent!.endsWith('\n') || !line.nextSibling
+      line.replaceWith(...line.childNodes, ended || line.localName === 'td' ? '' : '\n')
+    }
+  }
+}
+
+/** Messengers show the line ends of what was typed. */
+function keepLineEnds(fragment: DocumentFragment) {
+  const texts = document.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
+  const broken: Text[] = []
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    const around = text.parentElement
+    if (!text.data.includes('\n') || !around || around.closest('pre')) continue
+    const { whiteSpace = '' } = around.closest<HTMLElement>('[style*="white-space"]')?.style ?? {}
+    const betweenBlocks = !text.data.trim() && around.querySelector(':scope > :is(p, div, ul, ol, table)')
+    if (/^(pre|break)/.test(whiteSpace) && !betweenBlocks) broken.push(text)
+  }
+  for (const text of broken) {
+    text.replaceWith(
+      ...text.data.split('\n').flatMap((line, at) => (at ? [document.createElement('br'), line] : [line])),
+    )
+  }
+}
+
+/** A part of a line that the page shows as a line of its own. */
+function standAlone(part: Element) {
+  if (!part.matches('span, a, b, strong, i, em, u, font, code')) return
+  const line = element('div', [])
+  part.replaceWith(line)
+  line.append(part)
+}
