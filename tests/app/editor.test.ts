@@ -413,6 +413,33 @@ test('a crash costs the last moments only, and the work can still be thrown away
   expect(await app.eval(() => document.querySelectorAll('.node-shape').length)).toBe(1)
 })
 
+test('a full card refuses a paste, says only that, and stays as it is', async () => {
+  const full = await app.eval(async (id) => {
+    const { library } = window as unknown as EditorPage
+    const { bundle } = await library.editor.getCard(id)
+    const copy = {
+      ...bundle,
+      id: library.editor.newCardId(),
+      title: 'Полная',
+      assets: [],
+      recallItems: [],
+      quizzes: [],
+    }
+    const shape = bundle.document.nodes.find((node) => node.type === 'shape')!
+    const nodes = Array.from({ length: 80 }, (_, at) => ({ ...shape, id: `node_${at}`, groupId: undefined, z: at }))
+    copy.document = { ...bundle.document, nodes }
+    await library.editor.commitCard(copy, { operationId: crypto.randomUUID(), create: true, expectedLocalRevision: 0 })
+    return copy.id
+  }, cardId)
+  await open(full)
+  await hand('paste', '.workspace-page', { 'text/plain': 'ы'.repeat(60_000) })
+  await app.until(() => document.body.innerText.includes('Карточка достигла лимита данных или блоков.'))
+  await settled()
+  expect(await app.text()).not.toContain('Вставлен текст')
+  expect(await app.eval(() => document.querySelectorAll('.workspace-node').length)).toBe(80)
+  await open(cardId)
+})
+
 test('a picture with the extension of another format is saved as what it is', async () => {
   const pictures = await app.eval(() => document.querySelectorAll('.node-image').length)
   await hand('paste', '.workspace-page', {}, 'misnamed')

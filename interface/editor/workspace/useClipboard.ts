@@ -182,16 +182,20 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
   function insertText(html: string, plain: string, truncated = false) {
     const cut = plain.slice(0, pasteLimits.maxTextCharacters)
     let id: string | null = null
-    session.commit((draft) => (id = insertPastedText(draft, { html, text: cut }, session.pastePoint.value)))
+    const added = session.commit(
+      (draft) => (id = insertPastedText(draft, { html, text: cut }, session.pastePoint.value)),
+    )
     if (!id) return session.notify(unsupportedMessage, 'error')
+    // A full card has said so.
+    if (!added) return
     session.selectIds([id])
     if (truncated || cut.length < plain.length) session.notify(truncatedMessage, 'warning')
   }
 
   function insertTable(rows: readonly (readonly string[])[]) {
     let id: string | null = null
-    session.commit((draft) => (id = insertPastedTable(draft, rows, session.pastePoint.value)))
-    if (id) session.selectIds([id])
+    const added = session.commit((draft) => (id = insertPastedTable(draft, rows, session.pastePoint.value)))
+    if (added && id) session.selectIds([id])
   }
 
   /** Into text being written: rich text at the caret. Pictures and files go on to the page. */
@@ -223,10 +227,15 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     // The focused cell shows what is typed in it, not the card: it must let go first.
     const field = event.target as HTMLElement
     field.blur()
-    session.updateNode(table.id, 'table', (draft) => (result = fillCells(draft, first ?? cell, parsed.rows)))
-    session.selectedCells.value = result.filled
+    const filled = session.updateNode(
+      table.id,
+      'table',
+      (draft) => (result = fillCells(draft, first ?? cell, parsed.rows)),
+    )
     // Only after the page shows the new words: an element with the caret in it keeps its old ones.
     setTimeout(() => session.editingNodeId.value === table.id && field.focus({ preventScroll: true }))
+    if (!filled) return
+    session.selectedCells.value = result.filled
     if (result.dropped) session.notify(messages.clipped, 'warning')
   }
 
