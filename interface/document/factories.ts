@@ -111,7 +111,6 @@ export function newCodeNode(): CodeNode {
     style: {
       lineNumbers: true,
       fontSize: 'small',
-      color: 'slate-soft',
       backgroundColor: 'ink',
       borderColor: 'transparent',
       borderWidth: 'thin',

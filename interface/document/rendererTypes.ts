@@ -1,5 +1,6 @@
 /** Props and events of the card renderer: `ReadonlyCardSurface.vue` (a page) and `CardNodeView.vue` (one node). */
 
+import type { InjectionKey, Ref } from 'vue'
 import type { CardBundle, CardNode, ImageCrop } from './types'
 
 export type SurfaceScaleMode = 'fit-inside' | 'fit-width' | 'short-side'
@@ -24,6 +25,9 @@ export interface CardLinkEvents {
   cardLinkPointerEnter: [target: string]
   cardLinkPointerLeave: [target: string]
 }
+
+/** What shows through a block without a colour of its own. */
+export const pageColorKey: InjectionKey<Readonly<Ref<string>>> = Symbol('page colour')
 
 export interface PageSize {
   width: number

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
+import { codeColors } from './code/codeColors'
 import { canonicalEditorColors } from './palette'
 import {
   blendCardBackground,
+  contrast,
   currentColorToken,
   nearestCanonicalColor,
   normalizeColor,
@@ -78,4 +80,15 @@ test('a list item takes the colour all its own text has', () => {
   expect(first!.dataset.colorToken).toBe('accent')
   expect(inner!.hasAttribute('data-color-token')).toBe(false)
   expect(second!.hasAttribute('style')).toBe(false)
+})
+
+test('highlighted code can be read on every ground, and keeps its colours on most', () => {
+  const grounds = canonicalEditorColors.map((token) => tokenHex(token)!)
+  const shades = grounds.map((ground) => {
+    const { text, parts } = codeColors(ground)
+    const all = [text, ...Object.values(parts)]
+    expect(Math.min(...all.map((color) => contrast(ground, color)))).toBeGreaterThan(4.5)
+    return new Set(all).size
+  })
+  expect(shades.filter((count) => count === 7).length).toBeGreaterThan(60)
 })

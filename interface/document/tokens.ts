@@ -47,11 +47,16 @@ function channelsOf(hex: string): [number, number, number] {
   return [value >> 16, (value >> 8) & 255, value & 255]
 }
 
-function toOklab(hex: string): [number, number, number] {
-  const [r, g, b] = channelsOf(hex).map((channel) => {
+/** How much light the three channels give, each from 0 to 1. */
+function lightOf(hex: string): [number, number, number] {
+  return channelsOf(hex).map((channel) => {
     const share = channel / 255
     return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4
   }) as [number, number, number]
+}
+
+function toOklab(hex: string): [number, number, number] {
+  const [r, g, b] = lightOf(hex)
   const l = Math.cbrt(0.4122214708 * r + 0.5363325363 * g + 0.0514459929 * b)
   const m = Math.cbrt(0.2119034982 * r + 0.6806995451 * g + 0.1073969566 * b)
   const s = Math.cbrt(0.0883024619 * r + 0.2817188376 * g + 0.6299787005 * b)
@@ -129,14 +134,39 @@ export function isDarkColor(value: unknown): boolean {
   return hex !== undefined && toOklab(hex)[0] < 0.62
 }
 
+/** From 1, which can't be told apart, to 21 for black on white. Text needs 4.5. */
+export function contrast(one: string, other: string): number {
+  const [darker, lighter] = [one, other]
+    .map((hex) => {
+      const [r, g, b] = lightOf(hex)
+      return 0.2126 * r + 0.7152 * g + 0.0722 * b + 0.05
+    })
+    .sort((a, b) => a - b) as [number, number]
+  return lighter / darker
+}
+
+const mixed = (hex: string, other: string, share: number) => {
+  const added = channelsOf(other)
+  return toHex(channelsOf(hex).map((channel, at) => Math.round(channel * (1 - share) + added[at]! * share)))
+}
+
+/** The colour itself where it can be read, else the nearest one on its way to black or white. */
+export function readableOn(ground: string, color: string): string {
+  const end = contrast(ground, '#ffffff') > contrast(ground, '#000000') ? '#ffffff' : '#000000'
+  for (let share = 0; share < 1; share += 0.1) {
+    const shade = mixed(color, end, share)
+    if (contrast(ground, shade) >= 4.5) return shade
+  }
+  return end
+}
+
 /** A page background is always opaque: a translucent one of an old card is mixed with the white below it. */
 export function blendCardBackground(fill: unknown, opacity: unknown): ColorToken {
   if (fill === null || fill === undefined || fill === 'transparent') return 'white'
   const alpha = typeof opacity === 'number' ? opacity : (lookUp(legacyCardOpacities, opacity) ?? 1)
   const hex = parseColor(fill) ?? tokenHex(fill)
   if (!hex || !(alpha < 1)) return normalizeColor(fill, 'background')
-  const share = Math.max(0, alpha)
-  return nearestCanonicalColor(toHex(channelsOf(hex).map((c) => Math.round(255 * (1 - share) + c * share)))) ?? 'white'
+  return nearestCanonicalColor(mixed('#ffffff', hex, Math.max(0, alpha))) ?? 'white'
 }
 
 function lookUp<Scale extends Record<string, number>>(scale: Scale, token: unknown): number | undefined {

@@ -173,6 +173,22 @@ test('undo in code takes back what was typed since the last rest', async () => {
   expect(await end()).toBe('раз')
 })
 
+test('a new block of code shows the colours of its language', async () => {
+  await tool('Добавить код')
+  await app.openBlock(block)
+  await app.keys(Key.Control + 'a')
+  await app.keys('return 1')
+  await pick('Язык кода: Обычный текст', 'Python')
+  await app.keys(Key.Escape)
+  const colors = () =>
+    app.eval(() =>
+      [...document.querySelectorAll('.card-code code:has(span), .card-code code span')].map(
+        (part) => getComputedStyle(part).color,
+      ),
+    )
+  await expect.poll(async () => new Set(await colors()).size).toBe(3)
+})
+
 test('typing without a pause is kept as a draft while it goes on', async () => {
   await settled(1500) // for the draft of the block itself
   for (const end = Date.now() + 3000; Date.now() < end;) await app.keys('я')

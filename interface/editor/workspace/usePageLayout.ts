@@ -1,4 +1,5 @@
-import { computed, nextTick, onBeforeUnmount, onMounted, shallowRef, watch, type Ref } from 'vue'
+import { computed, nextTick, onBeforeUnmount, onMounted, provide, shallowRef, watch, type Ref } from 'vue'
+import { pageColorKey } from '@/document/rendererTypes'
 import { tokenHex } from '@/document/tokens'
 import type { Box } from '../model/blockGeometry'
 import { editorCardZoom, fitZoom } from '../model/viewport'
@@ -51,6 +52,9 @@ export function usePageLayout(session: EditorSession, gestures: BlockGestures, {
 
   const keyboard = useKeyboardRoom(session, { viewport, stage, area })
   watch(keyboard.shift, () => nextTick(measureVisible))
+
+  const pageColor = computed(() => tokenHex(page.value.card.background.fill) ?? '#ffffff')
+  provide(pageColorKey, pageColor)
 
   const padding = computed(() => (phone.value ? 10 : 20))
 
@@ -116,7 +120,7 @@ export function usePageLayout(session: EditorSession, gestures: BlockGestures, {
       width: `${page.value.card.width}px`,
       height: `${page.value.card.height}px`,
       transform: `scale(${zoom.value})`,
-      backgroundColor: tokenHex(page.value.card.background.fill) ?? 'white',
+      backgroundColor: pageColor.value,
     })),
   }
 }
