@@ -204,7 +204,7 @@ export const actionTexts: Record<AiAction, ActionText> = {
   },
 }
 
-const assignmentHint = ' Описание и требования задаются во вкладке AI настроек карточки.'
+const assignmentHint = ' Описание и требования задаются в настройках карточки.'
 
 export function actionDescription(action: AiAction, assessmentMode?: string): string {
   const { description } = actionTexts[action]

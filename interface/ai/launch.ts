@@ -25,6 +25,7 @@ const noRight = 'Нет права на использование AI для э�
 const fewUnits = 'Недостаточно AI-единиц для этого действия.'
 export const alreadyStarting = 'Это действие уже запускается.'
 const sourceClosed = 'Откройте исходную цель.'
+const cardChanged = 'Исходная карточка изменилась. Выберите действие заново.'
 
 export type AskConfirm = (question: string) => Promise<boolean>
 
@@ -164,7 +165,7 @@ export function useLaunching(core: Core, { held, access, starts, loading, draft:
     const { action, repeatOf, draft } = asked
     const identity = integration.contentIdentity
     if (draft?.contentIdentity !== undefined && draft.contentIdentity !== identity) {
-      return 'Исходная карточка изменилась. Выберите действие заново.'
+      return cardChanged
     }
     // Whatever can't be done with this selection is said before anything is read from the card.
     if (!repeatOf && !draft) {
@@ -237,8 +238,8 @@ export function useLaunching(core: Core, { held, access, starts, loading, draft:
     let { snapshot } = prepared
     const { requestTarget, identity, placeholder } = prepared
     const linkContext = placeholder.link_context ?? undefined
-    const unchanged = () =>
-      core.alive() && core.integration.value === integration && integration.contentIdentity === identity
+    const isHere = () => core.alive() && core.integration.value === integration
+    const hasChanged = () => integration.contentIdentity !== identity
     const wasIncluded = isIncluded(access.availability.value, action)
 
     const availability = await freshAvailability(
@@ -247,7 +248,8 @@ export function useLaunching(core: Core, { held, access, starts, loading, draft:
       linkContext,
       snapshot,
     )
-    if (!unchanged() || !availability?.ready || !availability.target) {
+    if (isHere() && hasChanged()) return cardChanged
+    if (!isHere() || !availability?.ready || !availability.target) {
       return repeatOf && action === 'suggest_card_links'
         ? 'Исходный каталог недоступен. Запустите новую команду для текущего каталога.'
         : undefined
@@ -297,7 +299,8 @@ export function useLaunching(core: Core, { held, access, starts, loading, draft:
       ...(sentSelection(snapshot) && { selection: sentSelection(snapshot)!.text }),
     }
     const turn = last.then(async () => {
-      if (!unchanged()) return undefined
+      if (!isHere()) return undefined
+      if (hasChanged()) return cardChanged
       if (starts.unconfirmed.value) return confirmFirst
       const reason = held.admission.value?.reason
       if (reason) return aiMessage(reason)

@@ -211,9 +211,14 @@ export interface Integration {
   revealTarget?(operation: AiOperation): boolean
   openCard?(cardId: string): void
   /** The card as a layout would leave it, with pictures of both. */
-  previewArrangement?(
-    operation: AiOperation,
-  ): Promise<{ document: unknown; source: string; arranged: string; remainingProblems?: number }>
+  previewArrangement?(operation: AiOperation): Promise<{
+    document: unknown
+    source: string
+    arranged: string
+    /** How many paragraphs and lists its texts have more of. */
+    structure: unknown
+    remainingProblems?: number
+  }>
   /** The card with one improvement in it, and the blocks that differ. Fails when it doesn't fit. */
   previewImprovement?(operation: AiOperation, candidate: Candidate): Promise<{ bundle: CardBundle; changed: string[] }>
   resolveCardLinks?(referenceKeys: string[]): Promise<ResolvedLinkTarget[]>

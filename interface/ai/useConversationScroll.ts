@@ -42,10 +42,9 @@ export function useConversationScroll(scroller: Ref<HTMLElement | undefined>, co
       follows = true
       place()
     },
-    /** More messages above must not push the one that is being read away. */
+    /** Whatever changes around it, the message that is being read stays where it is. */
     async keepPlace(change: () => Promise<unknown>) {
       const { value: element } = scroller
-      follows = false
       below = element && element.scrollHeight - element.scrollTop
       await change()
       await nextTick()

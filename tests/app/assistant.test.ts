@@ -98,6 +98,7 @@ const shownCard = () =>
     return `${words} ссылок: ${count('.workspace-page a')} вопросов: ${count('.assessment-rail__entry')}`
   })
 
+const starts = () => server.requests.filter(({ method, path }) => method === 'POST' && path.endsWith('/ai/operations'))
 const messages = () => app.eval(() => document.querySelectorAll('.ai-message').length)
 
 async function ask(label: string) {
@@ -391,8 +392,7 @@ test.each(['before', 'after'] as const)(
       return document.querySelector('.ai-messages')?.textContent?.includes('О её главной мысли.')
     })
     expect(await messages()).toBe(1)
-    const starts = server.requests.filter(({ method, path }) => method === 'POST' && path.endsWith('/ai/operations'))
-    expect(new Set(starts.map(({ body }) => body.idempotency_key)).size).toBe(1)
+    expect(new Set(starts().map(({ body }) => body.idempotency_key)).size).toBe(1)
   },
 )
 
@@ -403,6 +403,44 @@ test('a card is saved by its key while the panel lies over it', async () => {
   await app.click('.ai-launcher')
   await app.find('.ai-layer--over')
   await save(app)
+})
+
+test('an action takes the settings chosen beside it, and says so when the card changes before it begins', async () => {
+  await makeCard()
+  await openCard()
+  await openPanel()
+  const settings = '[aria-label="О действии «Предложи диаграмму»"]'
+  await app.click(settings)
+  await app.click('[aria-label^="Тип диаграммы"]')
+  const chosen = () =>
+    app.eval(() => document.querySelector('[role=listbox] [aria-selected=true]')?.textContent?.trim())
+  expect(await chosen()).toBe('Подобрать автоматически')
+  await app.keys('Хрон' + Key.Enter)
+  expect(await app.eval(() => document.activeElement?.getAttribute('aria-label'))).toBe('Тип диаграммы: Хронология')
+  await app.click('text=Запустить')
+  await expect.poll(() => starts()[0]?.body.parameters).toEqual({ diagram_type: 'timeline' })
+
+  server.faults.push({ match: '*/ai/availability*', times: 0, delay: 2000 })
+  await app.click('.ai-action__run[aria-label^="Предложи таблицу"]')
+  await app.click('[aria-label="Добавить текст"]')
+  await app.find('text=Исходная карточка изменилась. Выберите действие заново.')
+})
+
+test('the panel is at the same words, and at the same button, when it moves', async () => {
+  await makeCard()
+  await openCard()
+  await openPanel()
+  for (const _ of [1, 2, 3]) await ask('Предложи вопрос')
+  await app.resize(1280, 600)
+  const place = () => app.eval(() => document.querySelector('.ai-conversation')!.scrollTop)
+  await expect.poll(place).toBeGreaterThan(200)
+  await app.eval(() => void (document.querySelector('.ai-conversation')!.scrollTop = 70))
+  for (const move of ['Показать поверх страницы', 'Закрепить справа']) {
+    await app.click(`[aria-label="${move}"]`)
+    await app.until((move) => !document.querySelector(`[aria-label="${move}"]`), move)
+    await expect.poll(place).toBe(70)
+    expect(await app.eval(() => document.activeElement?.closest('.ai-panel header') !== null)).toBe(true)
+  }
 })
 
 test('links of the panel lead away from a card that is open, and the panel comes along', async () => {

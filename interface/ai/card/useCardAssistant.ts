@@ -439,10 +439,12 @@ export function useCardAssistant(
       text.settle()
       const { bundle } = history
       const { arrangedCard } = await import('./arrangement')
+      const { addedStructure } = await import('../layout/sources')
       const arranged = await arrangedCard(bundle, operation)
       const [source, picture] = [await pictureOf(bundle), await pictureOf(arranged.bundle)]
-      const { remainingProblems } = arranged
-      return { document: arranged.bundle.document, source, arranged: picture, remainingProblems }
+      const { document } = arranged.bundle
+      const structure = addedStructure(bundle.document, document)
+      return { document, source, arranged: picture, structure, remainingProblems: arranged.remainingProblems }
     },
     async previewImprovement(operation, candidate) {
       const { improvedCard } = await import('./applyAnswer')
