@@ -32,11 +32,13 @@ export function createAccountProfile(account: Account, writes: PendingWrites, op
     isActive: account.isCurrent,
     send: account.canRead ? localLibrary : closedLibrary,
     studyEntry: (deck) => localLibrary(identity, { type: 'learning', request: { type: 'study_entry', deck } }),
-    afterMutate: () => sync.edited(),
+    afterMutate: () => {
+      void thumbnails.refresh()
+      return sync.edited()
+    },
     fetchCardAssets: (card) => sync.fetchCardImages(card),
     // A missing picture is no failure of the save.
-    onCardCommitted: (program) =>
-      void (program ? sync.downloads.drawNotes(program).catch(() => undefined) : thumbnails.refresh()),
+    onCardCommitted: (program) => void (program && sync.downloads.drawNotes(program).catch(() => undefined)),
     onConflictResolved: () => sync.libraryChanged(),
   })
   const thumbnails = new LocalThumbnails({

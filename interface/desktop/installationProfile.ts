@@ -23,7 +23,7 @@ export function createInstallationProfile(
     isActive,
     send: localLibrary,
     studyEntry: (deck) => localLibrary(identity, { type: 'learning', request: { type: 'study_entry', deck } }),
-    onCardCommitted: () => void thumbnails.refresh(),
+    afterMutate: () => void thumbnails.refresh(),
   })
   const thumbnails = new LocalThumbnails({
     local: (request) => localLibrary(identity, { type: 'thumbnails', request }),

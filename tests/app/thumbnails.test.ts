@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { App } from './driver'
+import { makeSmallDeck } from './material'
 
 let app: App
 beforeAll(async () => {
@@ -108,3 +109,24 @@ test('a card that never ends being drawn costs only its own picture', async () =
   await expect(draw(simple)).rejects.toBe(refused)
   expect(await draw(simple)).toEqual(before)
 }, 60_000)
+
+test('a new cover and the cards of a renamed tag get their pictures at once', async () => {
+  await makeSmallDeck(app)
+  await app.restart()
+  await app.click('text=Испанский')
+  await app.click('text=Действия карточки «Привет»')
+  await app.click('text=Сделать обложкой')
+  const current = () =>
+    app.sql(
+      `SELECT t.kind FROM local_thumbnails t JOIN local_cards c ON c.id=t.card_id AND c.local_revision=t.local_revision
+        WHERE c.title='Привет' ORDER BY t.kind`,
+    )
+  await expect.poll(current, { timeout: 15_000 }).toEqual(['card', 'deck'])
+  await app.click('text=Действия тега a1')
+  await app.click('text=Переименовать')
+  await app.type('[role=dialog] input', ' новый')
+  await app.click('text=Сохранить')
+  await app.find('text=a1 новый')
+  await expect.poll(current, { timeout: 15_000 }).toEqual(['card', 'deck'])
+  await app.find('[aria-label="Миниатюра карточки «Привет»"]')
+})

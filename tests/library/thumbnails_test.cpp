@@ -33,10 +33,10 @@ struct Thumbnails : test::Shelf {
         run("UPDATE local_decks SET cover_card_id=? WHERE id=?", ulid("A"), ulid("D"));
     }
 
-    void queue_edit(const std::string& card, int sequence = 1) {
+    void queue_edit(const std::string& id, const char* kind = "card") {
         run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
-            "payload,receipt) VALUES (?,?,'card',?,'update',1,'','{}','{}')",
-            where, card + std::to_string(sequence), ulid(card));
+            "payload,receipt) VALUES (?,?,?,?,'update',1,'','{}','{}')",
+            where, id, kind, ulid(id));
     }
     void add_root(const char* id, const char* kind, const char* state, const std::string& card) {
         run("INSERT INTO local_deck_downloads(scope,deck_id,title,state,root_kind) VALUES (?,?,'',?,?)", where,
@@ -109,6 +109,8 @@ TEST(Thumbnails, AnEditedCardAndTheDeckItCoversWaitForTheirImages) {
     EXPECT_EQ(kinds(shelf.pending()), "card deck A D");
     shelf.run("UPDATE local_decks SET cover_card_id=? WHERE id=?", ulid("B"), ulid("D"));
     EXPECT_EQ(shelf.integer("SELECT count(*) FROM local_thumbnails"), 1);
+    shelf.queue_edit("D", "deck");
+    EXPECT_EQ(kinds(shelf.pending()), "card deck A D") << "the new cover itself was never edited";
 }
 
 TEST(Thumbnails, ImagesOfAnEarlierWayOfDrawingAreDrawnAgainOnce) {

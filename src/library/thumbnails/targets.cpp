@@ -6,9 +6,12 @@ namespace library::thumbnails {
 
 namespace {
 
-// Over `local_cards c`: made or changed here, and not yet at rest on the server.
+// Over `local_cards c` and `local_decks d`: made or changed here.
 #define CARD_EDITED                                                                                                    \
     "EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card' AND o.entity_id=c.id"          \
+    " AND o.action IN ('create','update') AND o.sync_retired=0)"
+#define DECK_EDITED                                                                                                    \
+    "EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=d.scope AND o.entity_kind='deck' AND o.entity_id=d.id"          \
     " AND o.action IN ('create','update') AND o.sync_retired=0)"
 
 // Without a root the user's own cards that have no image of their present state: among years of cards these are few,
@@ -40,7 +43,7 @@ constexpr const char* targets_sql =
     " WHERE c.scope=?1 AND (?2 IS NOT NULL OR NOT EXISTS("
     "SELECT 1 FROM local_thumbnails t WHERE t.scope=c.scope AND t.kind='deck' AND t.entity_id=d.id"
     " AND t.card_id=c.id AND t.local_revision=c.local_revision))"
-    " AND (CASE WHEN ?2 IS NULL THEN " CARD_EDITED " AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE
+    " AND (CASE WHEN ?2 IS NULL THEN (" CARD_EDITED " OR " DECK_EDITED ") AND " DECK_VISIBLE " AND " DECK_ACCESSIBLE
     " ELSE (d.id=?2 OR (?5 AND EXISTS(SELECT 1 FROM local_download_members m WHERE m.scope=d.scope AND m.deck_id=?2"
     " AND m.kind='deck' AND m.entity_id=d.id AND json_extract(m.learning,'$.requiredCover')=1)))"
     " AND " CARD_OF_ROOT " END) AND (?3 OR (" DECK_VISIBLE ")))"
@@ -111,7 +114,8 @@ Result<void> outdate_former_images(sql::Connection& connection) {
     if (drawn == drawing) return {};
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
     TRY(connection.run("UPDATE local_thumbnails AS t SET local_revision=-1 WHERE EXISTS(SELECT 1 FROM local_cards c"
-                       " WHERE c.scope=t.scope AND c.id=t.card_id AND " CARD_EDITED ")"));
+                       " LEFT JOIN local_decks d ON d.scope=c.scope AND d.id=t.entity_id"
+                       " WHERE c.scope=t.scope AND c.id=t.card_id AND (" CARD_EDITED " OR " DECK_EDITED "))"));
     TRY(connection.script("PRAGMA application_id=" + std::to_string(drawing)));
     return transaction.commit();
 }
