@@ -448,6 +448,20 @@ test('a picture with the extension of another format is saved as what it is', as
   expect((await stored()).assets.map(({ mimeType }) => mimeType)).toContain('image/jpeg')
 })
 
+test('a diagram is drawn once, however its block is moved, and its editor leads to the documentation', async () => {
+  await app.find('.card-diagram-picture svg')
+  await app.eval(() => document.querySelector('.card-diagram-picture svg')!.setAttribute('data-drawn', ''))
+  await press('.node-diagram')
+  await app.keys(Key.Shift + Key.Right + Key.Right)
+  await settled(500)
+  await app.find('.card-diagram-picture svg[data-drawn]')
+  await press('.node-diagram', 2)
+  await app.mouse('.diagram-source-help a')
+  expect((await app.asked()).at(-1)).toHaveProperty('browse')
+  await app.keys(Key.Escape)
+  await save(app)
+})
+
 test('a slanting line leaves the text under its box to the mouse, and can itself be taken', async () => {
   await tool('Закрыть редактор')
   await app.find('#closed')
