@@ -25,7 +25,7 @@ function createStatistics(library: LocalLibraryAdapter, sendLearning: SendLearni
       ])
       // Without an account there is no time zone of the learner's own but the device's.
       const { timezone } = learning.scope ?? { timezone: Intl.DateTimeFormat().resolvedOptions().timeZone }
-      const scope = { ...learning.scope, timezone: figures.knownZone(timezone) }
+      const scope = { timezone: figures.knownZone(timezone) }
       const programs = learning.programs.map((each) => ({ ...each, timezone: figures.knownZone(each.timezone) }))
       return { learning: { ...learning, scope, programs }, review }
     })

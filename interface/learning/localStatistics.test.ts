@@ -6,13 +6,11 @@ import {
   replayReviews,
   reviewActivity,
   reviewHistory,
-  testHistory,
   type LearningFigures,
   type StatisticsSource,
 } from './localStatistics'
 import type { RecallItem } from './reviewAdapter'
 import { isoSeconds, ratingNumber, type ReviewRating } from './reviewScheduler'
-import type { TestState } from './testEngine'
 
 const now = isoSeconds('2026-03-10T22:30:00Z') // already 11 March in Moscow
 const at = (time: string) => isoSeconds(`2026-03-${time}:00Z`)
@@ -239,38 +237,6 @@ describe('statistics', () => {
     }
     expect(new Set(seen).size).toBe(65)
     expect(seen).toHaveLength(65)
-  })
-
-  it('shows the details of older route tests only with the extended history', () => {
-    const test = (id: string, startedAt: string, kind: TestState['kind'] = 'route_test') => ({
-      deckId: 'd1',
-      state: {
-        id,
-        kind,
-        routeId: 'r',
-        routeTitle: 'Маршрут',
-        canSkip: false,
-        checksum: '',
-        sections: [],
-        selectionSeed: null,
-        currentPosition: 1,
-        startedAt,
-        lastOpenedAt: startedAt,
-        completedAt: startedAt,
-        status: 'completed' as const,
-        resultRouteId: null,
-        attempts: [],
-      },
-    })
-    const testWork = [
-      test('a', '2026-03-01T10:00:00Z'),
-      test('b', '2026-03-02T10:00:00Z'),
-      test('c', '2026-02-02T10:00:00Z', 'diagnostic'),
-    ]
-    const allowed = (scope: LearningFigures['scope']) =>
-      testHistory(source({ testWork, scope }), everything).items.map((row) => row.access.allowed)
-    expect(allowed({ timezone: 'UTC' })).toEqual([true, false, true])
-    expect(allowed({ timezone: 'UTC', extendedHistory: 1 })).toEqual([true, true, true])
   })
 })
 

@@ -27,7 +27,7 @@ export interface StatisticsFilter {
 }
 
 export interface LearningFigures {
-  scope: { timezone: string | null; extendedHistory?: number | boolean; latestCompletedId?: string | null } | null
+  scope: { timezone: string | null } | null
   decks: { id: string; title: string; kind: string; folderId: string | null }[]
   cards: StatisticsCard[]
   folders: { id: string; parentId: string | null }[]
@@ -651,23 +651,9 @@ export interface TestHistoryRow {
 }
 
 export function testHistory({ learning }: StatisticsSource, filter: StatisticsFilter, cursor?: string | null) {
-  const { scope } = learning
-  const dateOf = calendar(scope?.timezone)
+  const dateOf = calendar(learning.scope?.timezone)
   const decks = new Set(filteredDecks(learning, filter).map((deck) => deck.id))
-  const all = testRows(learning)
-  const latest =
-    scope && 'latestCompletedId' in scope
-      ? scope.latestCompletedId
-      : all
-          .filter((test) => test.status === 'completed' && test.completedAt)
-          .sort(
-            newestFirst(
-              (test) => Date.parse(test.completedAt!),
-              (test) => test.id,
-            ),
-          )[0]?.id
-
-  const rows = all
+  const rows = testRows(learning)
     .filter((test) => decks.has(test.deckId) && within(dateOf(isoSeconds(test.completedAt ?? test.startedAt)), filter))
     .sort(
       newestFirst(
@@ -680,9 +666,7 @@ export function testHistory({ learning }: StatisticsSource, filter: StatisticsFi
   return {
     items: items.map((test): TestHistoryRow => {
       const { id, routeTitle, deckTitle, status, startedAt, completedAt, state } = test
-      const allowed =
-        state !== null &&
-        (Boolean(scope?.extendedHistory) || status === 'active' || test.kind === 'diagnostic' || id === latest)
+      const allowed = state !== null
       return {
         id,
         routeTitle,

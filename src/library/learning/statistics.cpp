@@ -304,12 +304,7 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
             connection.rows<Json>("SELECT json_object('timezone',timezone) FROM local_learning_read_coverage "
                                   "WHERE scope=?1 AND deck_id IN (" THESE_DECKS ") ORDER BY position DESC LIMIT 1",
                                   scope, decks));
-    Json profile;
-    if (!scopes.empty()) {
-        profile = std::move(scopes.front());
-        profile.set("extendedHistory", access.extended ? 1 : 0);
-        profile.set("latestCompletedId", access.latest);
-    }
+    Json profile = scopes.empty() ? Json() : std::move(scopes.front());
 
     TRY_LET(auto tests, server_tests(connection, scope, decks, access));
     TRY_LET(const bool local_only, installation::owns_scope(connection, scope));

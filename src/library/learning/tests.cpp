@@ -1,3 +1,4 @@
+#include "library/installation.h"
 #include "library/installation/definition.h"
 #include "library/installation_history.h"
 #include "library/learning/internal.h"
@@ -104,6 +105,9 @@ Result<TestHistoryAccess> test_history_access(sql::Connection& connection, std::
         "AND NOT EXISTS(SELECT 1 FROM local_learning_test_work w WHERE w.scope=r.scope AND w.id=r.id) ) "
         "ORDER BY julianday(completed) DESC, lower(id) DESC LIMIT 1";
     TestHistoryAccess access;
+    // It is a plan that limits what an account sees, and without an account there is none.
+    TRY_LET(access.extended, installation::owns_scope(connection, scope));
+    if (access.extended) return access;
     TRY_LET(const auto flag, connection.first_integer(extended, scope));
     access.extended = flag == 1;
     TRY_LET(access.latest, connection.first_text(latest, scope));

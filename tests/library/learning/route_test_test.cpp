@@ -102,7 +102,7 @@ TEST_F(RouteTestTest, StartingAnewAbandonsTheRunningTestOnce) {
     EXPECT_EQ(commit(third), Json("local_conflict"));
 }
 
-TEST_F(RouteTestTest, OnlyTheLatestFinishedRouteTestShowsItsDetails) {
+TEST_F(RouteTestTest, OnlyAnAccountsPlanHidesEarlierResults) {
     for (const auto& [test_id, completed] :
          {std::pair(first_test, "2026-01-02T00:00:00Z"), std::pair(second_test, "2026-01-03T00:00:00Z")}) {
         Json test = new_test(test_id, "route_test");
@@ -111,15 +111,26 @@ TEST_F(RouteTestTest, OnlyTheLatestFinishedRouteTestShowsItsDetails) {
         test.set("completedAt", completed);
         EXPECT_EQ(commit(step("complete", 1, test))["revision"], Json(2));
     }
+    Json statistics = learner.learning(Json{{"type", "statistics"}});
+    EXPECT_EQ(statistics["pending"], Json(0));  // without an account there is nobody to send it to
+    EXPECT_EQ(statistics["testWork"].items()->size(), 2U);
+    EXPECT_EQ(state(first_test)["state"]["status"], Json("completed"));
+
+    learner.who = learner.account();
+    learner.run("UPDATE local_workspaces SET user_id=?,workspace_id=?", learner.who.user_id, learner.who.workspace_id);
+    learner.run("INSERT INTO local_library_catalog VALUES (?,?,'{\"type\":\"workspace\"}',1)", learner.where,
+                test::deck);
+    learner.run("INSERT INTO local_deck_downloads(scope,deck_id,title,state,thumbnails_complete) "
+                "VALUES (?,?,'Колода','ready',1)",
+                learner.where, test::deck);
+    learner.run("INSERT INTO local_learning_coverage VALUES (?,?,'c',1,'Europe/Moscow',0)", learner.where, test::deck);
     EXPECT_EQ(state(first_test), Json("local_forbidden"));
     EXPECT_EQ(state(second_test)["state"]["status"], Json("completed"));
-
-    const Json statistics = learner.learning(Json{{"type", "statistics"}});
+    statistics = learner.learning(Json{{"type", "statistics"}});
     EXPECT_EQ(statistics["testWork"].items()->size(), 1U);
     const Json& hidden = statistics["entries"].items()->front();
     EXPECT_EQ(hidden["id"], Json(first_test));
     EXPECT_EQ(hidden["data"]["allowed"], Json(false));
-    EXPECT_EQ(statistics["pending"], Json(0));  // without an account there is nobody to send it to
 }
 
 }  // namespace
