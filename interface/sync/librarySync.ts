@@ -192,6 +192,7 @@ export class LibrarySync implements LibraryWork {
 
   libraryChanged() {
     this.refreshInventory()
+    void this.host.thumbnails.refresh()
     this.readState().then(
       () => this.run(),
       (error) => useUiStore().showToast(errorText(error), 'error'),
