@@ -30,6 +30,7 @@ import {
   type MaterialItem,
   type ProgramMaterials,
   type ProgramReads,
+  type ProgramRecord,
   type ProgramView,
   type ReadChange,
   type RouteRecord,
@@ -187,6 +188,15 @@ export class LocalLibraryAdapter {
       this.programAdapters.set(programId, (adapter = scoped))
     }
     return adapter
+  }
+
+  /** The program that has a deck which isn't in the library itself. */
+  async programWith(deckId: string): Promise<string | undefined> {
+    const index = await this.overview()
+    if (index.source(deckId)) return undefined
+    const has = ({ summary: { templateDeckId, decks } }: ProgramRecord) =>
+      [templateDeckId, ...decks.map((deck) => deck.workspaceDeckId)].includes(deckId)
+    return index.snapshot.programs.find(has)?.summary.id
   }
 
   invalidateThumbnails(cardIds: string[]) {

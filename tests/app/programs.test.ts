@@ -206,6 +206,22 @@ test('a learner deletes their own notes, not those of the program', { timeout: 1
   await app.find('text=Все карточки: 2')
 })
 
+test('the assistant leads back to the note that it was asked about', { timeout: 120_000 }, async () => {
+  await open()
+  await app.click('text=Колоды')
+  await app.click('text=Мой конспект')
+  await app.click('text=Мой план повторений')
+  await app.find('.card-workspace')
+  await app.click('.ai-launcher')
+  await app.click('.ai-action__run[aria-label^="Предложи вопрос"]')
+  await app.find('.ai-message')
+  await app.click('[aria-label="Закрыть AI Сорвела"]')
+  await app.click('[aria-label="Закрыть редактор"]')
+  await app.click('.ai-launcher')
+  await app.click('.ai-source')
+  await app.find('.card-workspace')
+})
+
 test('a deck of a program leaves the device, and comes back to go on', { timeout: 120_000 }, async () => {
   await open()
   await app.click('text=Начать')
