@@ -107,8 +107,12 @@ const materialSegments = new Set([
   'without_recall_items',
 ])
 
-function statisticsSection(query: LocationQuery) {
-  const view = single(query.view)
+function statisticsSection(query: LocationQuery, view = single(query.view)) {
+  if (view === 'cards') {
+    return materialSegments.has(single(query.segment) ?? '')
+      ? 'discovery.statistics-material'
+      : 'discovery.statistics-review'
+  }
   if (view === 'history') {
     const tab = single(query.tab)
     if (tab === 'tests') return 'discovery.statistics-tests'
@@ -123,11 +127,7 @@ function statisticsSection(query: LocationQuery) {
 function sectionOf({ name, query }: { name?: unknown; query: LocationQuery }): string {
   if (name === 'help') return helpEntry(query)
   if (name === 'statistics') return statisticsSection(query)
-  if (name === 'statistics.cards') {
-    return materialSegments.has(single(query.segment) ?? '')
-      ? 'discovery.statistics-material'
-      : 'discovery.statistics-review'
-  }
+  if (name === 'statistics.cards') return statisticsSection(query, 'cards')
   return sectionOfRoute.get(String(name)) ?? 'start'
 }
 

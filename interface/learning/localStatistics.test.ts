@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { builtInDeckId } from '@/material/builtInDeck'
 import {
   cards,
   knownZone,
@@ -188,6 +189,14 @@ describe('statistics', () => {
       { date: '2026-03-11', total: 0 },
       { date: '2026-03-12', isFuture: true, total: null },
     ])
+  })
+
+  it('counts the cards that the learner has made, not those that came with the application', () => {
+    const decks = [{ id: builtInDeckId, title: '', kind: 'deck', folderId: null }]
+    const data = source({ decks, cards: [card('c3', builtInDeckId)] })
+    const day = { ...everything, from: '2026-03-09', to: '2026-03-09' }
+    expect(reviewActivity(data, day).days[0]?.cardsCreated).toBe(0)
+    expect(reviewActivity(source(), day).days[0]?.cardsCreated).toBe(2)
   })
 
   it.each([

@@ -1,3 +1,4 @@
+import { builtInDeckId } from '@/material/builtInDeck'
 import type { Ratings, ReviewRating, TimelineEntry } from './reviewScheduler'
 import {
   gradeNames,
@@ -42,6 +43,7 @@ export interface LearningFigures {
     decks: { id: string; tags: string[] }[]
     cycles: { started_at: string | null; completed_at: string | null; status: string }[]
   }[]
+  /** Of the library and of programs, whether or not they are on this device. */
   libraryDecks: number
   pending: number
 }
@@ -429,7 +431,7 @@ export function overview(source: StatisticsSource, filter: StatisticsFilter) {
   const coveredDecks = filteredDecks(learning, filter).length
   return {
     coveredDecks,
-    libraryDecks: filter.deckIds.length || Math.max(learning.libraryDecks, coveredDecks),
+    libraryDecks: filter.deckIds.length || learning.libraryDecks,
     pending: learning.pending,
     timezone: learning.scope?.timezone ?? learning.programs[0]?.timezone ?? 'UTC',
     study: {
@@ -558,7 +560,7 @@ export function reviewActivity(source: StatisticsSource, filter: StatisticsFilte
     days.set(day, (days.get(day) ?? 0) + 1)
   }
   const created = new Map<number, number>()
-  for (const card of chosen) count(created, card.createdAt)
+  for (const card of chosen) if (card.deckId !== builtInDeckId) count(created, card.createdAt)
   const openedItems = new Map<number, number>()
   for (const [, items] of learning.routes) {
     for (const [cardId, , openings] of items) {

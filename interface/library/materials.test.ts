@@ -18,7 +18,7 @@ test.each([
     menu(deckView({ recallItemsCount: 0 })),
     'study test (review) print exportFull edit delete',
   ],
-  ['an empty one', menu(deckView({ cardsCount: 0 })), '(study) test review (print) exportFull edit delete'],
+  ['an empty one', menu(deckView({ cardsCount: 0 })), '(study) test review (print) (exportFull) edit delete'],
   ['a selection', menu(deckView({ kind: 'selection' })), 'study test review print edit delete'],
   [
     'a deck still on its way here',

@@ -122,7 +122,10 @@ export function deckActions(deck: DeckView, context: DeckActionContext): DeckAct
         'exportFull',
         'Экспорт колоды',
         'download',
-        { disabled: context.exporting || !context.exportAvailable },
+        {
+          disabled: context.exporting || !context.exportAvailable || empty,
+          title: empty ? 'В колоде нет карточек' : undefined,
+        },
       ),
     ],
     [

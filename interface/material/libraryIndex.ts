@@ -313,7 +313,7 @@ export class LibraryIndex {
     let items = [...decks, ...programs].filter((item) => {
       if (type === 'all') return true
       if (item.type === 'program') return type === 'program'
-      return type === 'system' ? item.deck.access === 'system' : item.deck.kind === type
+      return type === (item.deck.access === 'system' ? 'system' : item.deck.kind)
     })
     const unfilteredTotal = items.length
 

@@ -119,6 +119,13 @@ test('counts the cards of a deck before and after they are read', async () => {
   expect(sent.map(({ type }) => type)).toEqual(['overview', 'snapshot'])
 })
 
+test('lists system decks apart from the learner’s own', async () => {
+  library.decks = [deck('a'), deck('b', { installerDeck: 1 })]
+  const { reads } = open()
+  const keys = async (type: 'deck' | 'system') => (await reads.materials({ type })).items.map((item) => item.key)
+  expect([await keys('deck'), await keys('system')]).toEqual([['deck:a'], ['deck:b']])
+})
+
 test('filters materials by folder, with or without the folders below it', async () => {
   library.folders = [
     { id: 'top', parentId: null, title: 'Языки' },

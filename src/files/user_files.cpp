@@ -35,6 +35,9 @@ bool inside(const std::filesystem::path& path, const std::filesystem::path& dire
 // A regular file outside the data directory. O_NONBLOCK: a pipe put in its place must not hang us.
 library::Result<Descriptor> open_external(const std::filesystem::path& path,
                                           const std::filesystem::path& data_directory) {
+    std::error_code error;
+    if (!std::filesystem::exists(path, error) && !error)
+        return std::unexpected(LibraryError::invalid("Файл не найден. Возможно, он перемещён или удалён."));
     TRY_LET(const auto folder, resolved(path.has_parent_path() ? path.parent_path() : "."));
     TRY_LET(const auto data, resolved(data_directory));
     if (inside(folder, data)) return std::unexpected(LibraryError::FileAccess);

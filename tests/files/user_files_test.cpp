@@ -61,6 +61,7 @@ TEST_F(Files, ReadsOnlyPlainDeckArchivesOfAllowedSize) {
         {home / "link.sorvela", LibraryError::FileAccess},
         {home / "pipe.sorvela", LibraryError::FileAccess},
         {home / "\xff.sorvela", LibraryError::FileAccess},
+        {home / "gone.sorvela", LibraryError::invalid("Файл не найден. Возможно, он перемещён или удалён.")},
         {home / "long.sorvela", LibraryError::invalid("Архив превышает допустимый размер.")},
     };
     for (const auto& [path, error] : refused) EXPECT_EQ(files::read_deck_archive(path, data).error(), error) << path;

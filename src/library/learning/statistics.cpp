@@ -326,9 +326,11 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
                  "FROM local_card_refs WHERE scope=?1 AND deck_id IN (" THESE_DECKS ") GROUP BY deck_id",
                  scope, decks));
     TRY_LET(const auto library_decks,
-            connection.first_integer("SELECT count(*) FROM local_library_catalog_visible WHERE scope=? "
-                                     "AND json_extract(metadata,'$.type') IN ('workspace','market')",
-                                     scope));
+            connection.first_integer("SELECT count(*) FROM (SELECT deck_id FROM local_library_catalog_visible "
+                                     "WHERE scope=?1 AND json_extract(metadata,'$.type') IN ('workspace','market') "
+                                     // Those of programs aren't in the library's catalog.
+                                     "UNION SELECT id FROM local_decks WHERE scope=?1 AND id IN (" THESE_DECKS "))",
+                                     scope, decks));
     std::optional<std::int64_t> pending = 0;
     if (!local_only) {
         // The plus keeps SQLite to the index of what is unsettled: the learning of years is far more.

@@ -366,6 +366,12 @@ TEST(Program, ComesWithItsMaterialsAndStatistics) {
     EXPECT_EQ(found["decks"].items()->size(), 1U);
     EXPECT_EQ(found["learningDecks"], Json::array({deck_id}));
 
+    const auto statistics = [&] {
+        return test::must(learner.run_command({{"type", "learning"}, {"request", Json{{"type", "statistics"}}}}));
+    };
+    learner.run("INSERT INTO local_program_deck_learning VALUES (?,?,?,1,1,1,1,1)", learner.scope, program_id, deck_id);
+    EXPECT_EQ(statistics()["libraryDecks"], Json(1));
+
     learner.know("localRestoreDeckIds", Json::array({deck_id, "other"}));
     learner.run("INSERT INTO local_offline_exclusions(scope,deck_id) VALUES (?,?)", learner.scope, deck_id);
     found = materials();
@@ -374,9 +380,8 @@ TEST(Program, ComesWithItsMaterialsAndStatistics) {
     EXPECT_EQ(found["restoringDeckIds"], Json::array({"other"}));
     EXPECT_EQ(learner.read()["unavailableDeckIds"], Json::array({deck_id}));
 
-    const Json statistics =
-        test::must(learner.run_command({{"type", "learning"}, {"request", Json{{"type", "statistics"}}}}));
-    const Json& program = statistics["programs"].items()->front();
+    const Json counted = statistics();
+    const Json& program = counted["programs"].items()->front();
     EXPECT_EQ(program["cycles"], Learner::route("C")["cycles"]);
     EXPECT_EQ((*program["decks"].items())[0]["tags"], Json::array({"общий тег"}));
 }
