@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorGateway } from '@/material/types'
-import type { CardBundle, CardNode } from '@/document/types'
+import type { CardBundle, CardNode, TableNode } from '@/document/types'
 import { App, Key } from './driver'
 import { save } from './editing'
 
@@ -411,6 +411,53 @@ test('a crash costs the last moments only, and the work can still be thrown away
   await app.find('#closed')
   await open(cardId)
   expect(await app.eval(() => document.querySelectorAll('.node-shape').length)).toBe(1)
+})
+
+test('text that is cut from a block and pasted into a cell keeps its colours, also when it becomes bold', async () => {
+  const card = await app.eval(async (id) => {
+    const { library } = window as unknown as EditorPage
+    const { bundle } = await library.editor.getCard(id)
+    const copy = { ...bundle, id: library.editor.newCardId(), title: 'Цвета', assets: [], recallItems: [], quizzes: [] }
+    const [text] = bundle.document.nodes.filter((node) => node.type === 'text')
+    const [table] = bundle.document.nodes.filter((node) => node.type === 'table')
+    const html =
+      '<p>раз <span data-color-token="coral-deep">два</span><span data-highlight-token="yellow"> три</span></p>'
+    const place = { x: 2, w: 40, h: 8, hidden: false, locked: false }
+    const nodes = [
+      { ...text!, ...place, y: 2, content: { format: 'html' as const, html } },
+      { ...table!, ...place, y: 14 },
+    ]
+    copy.document = { ...bundle.document, nodes }
+    await library.editor.commitCard(copy, { operationId: crypto.randomUUID(), create: true, expectedLocalRevision: 0 })
+    return copy.id
+  }, cardId)
+  await open(card)
+  await app.openBlock('.node-text')
+  await app.eval(() => {
+    const [red, yellow] = document.querySelectorAll('.node-text [contenteditable] span')
+    document.getSelection()!.setBaseAndExtent(red!.firstChild!, 0, yellow!.firstChild!, 4)
+  })
+  await app.keys(Key.Control + 'x')
+  expect((await app.text('.node-text')).trim()).toBe('раз')
+  await app.keys(Key.Escape)
+  await app.openBlock('.node-table')
+  await app.keys(Key.Control + 'a')
+  await app.keys(Key.Control + 'v')
+  await app.keys(Key.Control + 'a')
+  await app.keys(Key.Control + 'b')
+  await app.keys(Key.Escape)
+  await save(app)
+  const nodes = await app.eval(async (id) => {
+    const { bundle } = await (window as unknown as EditorPage).library.editor.getCard(id)
+    return bundle.document.nodes
+  }, card)
+  expect(nodes.find((node) => node.type === 'text')).toMatchObject({ content: { html: expect.stringMatching(/раз/) } })
+  const table = nodes.find((node) => node.type === 'table') as { content: TableNode['content'] }
+  const cell = table.content.rows.flatMap((row) => row.cells).find(({ text }) => text === 'два три')
+  expect(cell?.html).toMatch(
+    /^<span data-color-token="coral-deep"><b>два<.*<span data-highlight-token="yellow"><b> три</,
+  )
+  await open(cardId)
 })
 
 test('a full card refuses a paste, says only that, and stays as it is', async () => {

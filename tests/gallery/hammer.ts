@@ -108,7 +108,8 @@ export function hammer(seed: number, rounds: number): string[] {
     const doors: Record<string, () => unknown> = {
       stored: () => (shown.innerHTML = sanitizeRichText(html)),
       safe: () => (shown.innerHTML = safeRichText(html)),
-      pasted: () => (shown.innerHTML = sanitizeRichText(readWords({ getData: () => html }).html)),
+      pasted: () =>
+        (shown.innerHTML = sanitizeRichText(readWords({ getData: (type) => (type === 'text/html' ? html : '') }).html)),
       edited: () => fillEditable(shown, html),
     }
     for (const [door, enter] of Object.entries(doors)) {

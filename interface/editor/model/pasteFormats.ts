@@ -17,6 +17,8 @@ export type PictureType = keyof typeof imageExtensions
 export const imageTypes: readonly string[] = Object.keys(imageExtensions)
 export const NODES_TYPE = 'application/x-sorvela-nodes+json'
 export const STROKES_TYPE = 'application/x-sorvela-drawing-strokes'
+/** Text that was copied while it was written, as it is stored. */
+export const TEXT_TYPE = 'application/x-sorvela-text+html'
 export const TABLE_TYPE = 'text/tab-separated-values'
 
 /** What the system clipboard carries for blocks: the blocks themselves stay in the interface. */

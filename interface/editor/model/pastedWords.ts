@@ -3,7 +3,7 @@ import { parseColor } from '@/document/tokens'
 import { keepFormulas, openSigns } from './pastedFormulas'
 import { element, keepLines } from './pastedLines'
 import { keepLists } from './pastedLists'
-import { isCode, looksLikeTable, parseTabSeparated, pasteLimits, TABLE_TYPE } from './pasteFormats'
+import { isCode, looksLikeTable, parseTabSeparated, pasteLimits, TABLE_TYPE, TEXT_TYPE } from './pasteFormats'
 
 /**
  * The words on the clipboard. Their markup tells more than the plain text beside it, which loses joined cells and makes a
@@ -11,6 +11,8 @@ import { isCode, looksLikeTable, parseTabSeparated, pasteLimits, TABLE_TYPE } fr
  */
 export function readWords(data: Pick<DataTransfer, 'getData'>) {
   const text = data.getData('text/plain')
+  const own = data.getData(TEXT_TYPE)
+  if (own) return { text: withoutTabs(text), html: own, tsv: '' }
   const markup = data.getData('text/html')
   const fragment = parseFragment(openSigns(markup), 'pasted')
   for (const end of fragment.querySelectorAll('.Apple-interchange-newline')) end.remove()
@@ -25,10 +27,11 @@ export function readWords(data: Pick<DataTransfer, 'getData'>) {
   const tsv = data.getData(TABLE_TYPE) || tableAlone(fragment)
   for (const table of [...fragment.querySelectorAll('table')].reverse()) spreadTable(table)
   if (!holdsLines(fragment, { text, markup })) return { text, html: plainTable(text), tsv }
-  // Whatever the tabs beside it stand for, they make no table.
-  return { text: text.replaceAll('\t', ' '), html: toHtml(fragment), tsv }
+  return { text: withoutTabs(text), html: toHtml(fragment), tsv }
 }
 
+/** Whatever tabs stand for beside markup, they make no table. */
+const withoutTabs = (text: string) => text.replaceAll('\t', ' ')
 const letters = (node: Node) => node.textContent!.replace(/\s+/g, '')
 
 /** Some markup has the same words as the plain text, but not its lines or their indentation. */

@@ -1,6 +1,7 @@
 import { parseFragment, toHtml } from '@/document/richText'
 import { textNodes } from '@/document/text/hyphenation'
-import { currentColorToken, ownColor } from '@/document/tokens'
+import { editedRichText } from '@/document/text/richTextView'
+import { applyTokenColors, currentColorToken, ownColor } from '@/document/tokens'
 import type { ColorToken, TextAlign } from '@/document/types'
 import { selectedLines, setHeading, toggleList } from './lines'
 import {
@@ -178,8 +179,30 @@ export function toggleCase(root: HTMLElement) {
   })
 }
 
+const inlineElements = 'span, b, strong, i, em, u, sup, sub, font, a, code'
+
+/** The selected part of a text as it is stored, with the formatting that stands around it. */
+export function selectedRichText(root: HTMLElement, range: Range): string {
+  const copied = document.createElement('div')
+  copied.append(range.cloneContents())
+  for (const around of elementsAround(root, range.commonAncestorContainer)) {
+    const items = copied.firstElementChild?.localName === 'li'
+    // A heading is one only as a whole; the lines of code need what keeps their spaces.
+    const whole = around.matches('h1, h2, h3') && around.textContent!.trim() === copied.textContent!.trim()
+    if (!whole && !around.matches(items ? 'ul, ol' : `${inlineElements}, pre`)) continue
+    const shell = around.cloneNode() as HTMLElement
+    shell.append(...copied.childNodes)
+    copied.append(shell)
+  }
+  return editedRichText(copied.innerHTML)
+}
+
 /** Replaces the selection. The direct way is for engines without the command. */
-export function insertHtml(html: string) {
+export function insertHtml(rich: string) {
+  // The web view, and whatever formats the text next, know colours by their styles only.
+  const shown = parseFragment(rich)
+  applyTokenColors(shown)
+  const html = toHtml(shown)
   if (run('insertHTML', html)) return
   const range = document.getSelection()?.getRangeAt(0)
   if (!range) return

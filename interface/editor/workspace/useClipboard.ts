@@ -1,4 +1,6 @@
 import type { TableCellAddress } from '@/document/rendererTypes'
+import { parseFragment, toHtml } from '@/document/richText'
+import { applyTokenColors } from '@/document/tokens'
 import { closeOpened } from '../controls/popover'
 import { turnedStrokes, type DrawingController } from '../drawing/drawingController'
 import { exceedsLimits } from '../model/editorHistory'
@@ -20,10 +22,13 @@ import {
   pasteLimits,
   readMarker,
   STROKES_TYPE,
+  TEXT_TYPE,
   truncatedMessage,
   type ClipboardMarker,
 } from '../model/pasteFormats'
 import { readWords } from '../model/pastedWords'
+import { selectedRichText } from '../text/richTextDom'
+import { rangeIn } from '../text/selectedText'
 import { fillCells } from '../model/tableOperations'
 import { groupMembers } from '../model/selection'
 import { isNodeType, limitMessage, type EditorSession } from './session'
@@ -72,18 +77,22 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     target instanceof HTMLElement && target.closest('input, select, textarea, math-field') !== null
   const isEditable = (target: EventTarget | null) => target instanceof HTMLElement && target.isContentEditable
 
-  function onCopy(event: ClipboardEvent, { cut = false } = {}) {
-    if (!event.clipboardData || isField(event.target) || isEditable(event.target)) return
-    if (isNodeType(session.editingNode.value, 'drawing')) {
-      if (!drawing.copy()) return
-      event.preventDefault()
-      event.clipboardData.clearData()
-      event.clipboardData.setData(STROKES_TYPE, '1')
-      if (cut) drawing.remove()
-      return
-    }
+  /** Words that are being written, with their colours; other programs get them as they look. */
+  function copyText(data: DataTransfer, root: HTMLElement): boolean {
+    const range = rangeIn(root)
+    if (!range || range.collapsed) return false
+    const rich = selectedRichText(root, range)
+    const shown = parseFragment(rich)
+    applyTokenColors(shown)
+    data.setData(TEXT_TYPE, rich)
+    data.setData('text/html', toHtml(shown))
+    data.setData('text/plain', String(document.getSelection()))
+    return true
+  }
+
+  function copyBlocks(data: DataTransfer): boolean {
     const nodes = session.targets.value
-    if (nodes.length === 0 || !document.getSelection()?.isCollapsed) return
+    if (nodes.length === 0 || !document.getSelection()?.isCollapsed) return false
     const ids = new Set(nodes.map((node) => node.id))
     const groups = new Set(nodes.flatMap((node) => node.groupId ?? []))
     const whole = [...groups].filter((id) => groupMembers(session.document.value, id).every((node) => ids.has(node.id)))
@@ -91,23 +100,45 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     const marker: ClipboardMarker = { schemaVersion: 1, editorInstanceId, sourceCardId, copyToken: crypto.randomUUID() }
     internalClipboard.stageSelection({ groupedSourceIds: new Set(whole), nodes, sourceCardId })
     try {
-      event.clipboardData.setData(NODES_TYPE, JSON.stringify(marker))
+      data.setData(NODES_TYPE, JSON.stringify(marker))
     } catch {
-      return internalClipboard.clear()
+      internalClipboard.clear()
+      return false
     }
-    if (internalClipboard.commitPayload(marker)) event.preventDefault()
+    return internalClipboard.commitPayload(marker)
   }
 
-  /** Cutting blocks is copying and removing them. */
-  function onCut(event: ClipboardEvent) {
-    onCopy(event, { cut: true })
-    if (event.defaultPrevented && !isNodeType(session.editingNode.value, 'drawing') && !session.targetsBlocked.value) {
-      const ids = new Set(session.targets.value.map((node) => node.id))
-      session.leaveBlock()
-      session.commit((draft) => removeBlocks(draft, ids))
-      session.clearSelection()
-    }
+  function copyStrokes(data: DataTransfer): boolean {
+    if (!drawing.copy()) return false
+    data.clearData()
+    data.setData(STROKES_TYPE, '1')
+    return true
   }
+
+  /** What is written in, drawn or selected is copied, and removed when it is cut. */
+  function take(event: ClipboardEvent, { cut }: { cut: boolean }) {
+    const data = event.clipboardData
+    if (!data || isField(event.target)) return
+    if (isEditable(event.target)) {
+      const written = (event.target as HTMLElement).closest<HTMLElement>('.card-rich-text')
+      if (!written || !copyText(data, written)) return
+      if (cut) document.execCommand('delete')
+    } else if (isNodeType(session.editingNode.value, 'drawing')) {
+      if (!copyStrokes(data)) return
+      if (cut) drawing.remove()
+    } else {
+      if (!copyBlocks(data)) return
+      if (cut && !session.targetsBlocked.value) {
+        const ids = new Set(session.targets.value.map((node) => node.id))
+        session.leaveBlock()
+        session.commit((draft) => removeBlocks(draft, ids))
+        session.clearSelection()
+      }
+    }
+    event.preventDefault()
+  }
+  const onCopy = (event: ClipboardEvent) => take(event, { cut: false })
+  const onCut = (event: ClipboardEvent) => take(event, { cut: true })
 
   function onPaste(event: ClipboardEvent) {
     const data = event.clipboardData
