@@ -102,3 +102,21 @@ export function latexText(text: string): string {
   }
   return `\\text{${text.replace(/[#$%&_{}\\^~]/g, (sign) => written[sign] ?? `\\${sign}`)}}`
 }
+
+/** What a drawn formula shows, without the groups that can't be seen. */
+function shown(latex: string): string | undefined {
+  const result = renderFormula(latex.replaceAll('\\placeholder{}', ''))
+  if (result.status !== 'ready') return undefined
+  const math = result.html.slice(result.html.indexOf('<math'), result.html.indexOf('<annotation'))
+  const looks = math.match(/(?:mathvariant|mathcolor|mathbackground|columnalign|columnlines|rowlines)="[^"]*"/g) ?? []
+  const signs = math.replace(
+    /<\/?(?:math|semantics|m(?:row|style|padded|space|i|n|o|text)\b)[^>]*>|<(\w+)[^>]*>|\s/g,
+    '<$1>',
+  )
+  return [signs.replaceAll('<>', ''), ...new Set(looks.sort())].join()
+}
+
+export function isDrawnAlike(one: string, other: string): boolean {
+  const sight = shown(one)
+  return sight !== undefined && sight === shown(other)
+}
