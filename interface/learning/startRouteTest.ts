@@ -36,7 +36,7 @@ export async function startRouteTest(
   let said = ''
   const say = (text: string) => ui.showToast((said = text), 'info', stays)
   const start = async (restart: boolean) => {
-    const test = await startWhenReady(profile, { deck: route.deckId, start: () => begin(restart), say })
+    const test = await startWhenReady(profile, { plan: { deck: route.deckId }, start: () => begin(restart), say })
     return test?.id
   }
   try {

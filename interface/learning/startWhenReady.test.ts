@@ -22,7 +22,7 @@ function deck({ awaited = ['edits', null] as AwaitedLearning[], online = true, b
   } as unknown as Profile
   const begin = (canBeOlder = false) =>
     startWhenReady(profile, {
-      ...{ deck: 'D', start, canBeOlder, say: (text: string) => said.push(text) },
+      ...{ plan: { deck: 'D' }, start, canBeOlder, say: (text: string) => said.push(text) },
       tellOlder: () => said.push('older'),
     })
   return { begin, start, said, bringLearning, profile }
@@ -44,6 +44,9 @@ test('without a connection nobody waits, and a server that fails is named', asyn
   await expect(away.begin()).rejects.toThrow('Подключитесь к сети')
   expect(away.bringLearning).not.toHaveBeenCalled()
   await expect(deck({ awaited: ['edits', 'edits'] }).begin()).rejects.toThrow('Сервер пока не подготовил')
+  for (const online of [true, false]) {
+    await expect(deck({ awaited: ['refused', 'refused'], online }).begin()).rejects.toThrow('Сервер не принял')
+  }
 })
 
 test('what was begun stays begun when nobody can tell any more whether edits are missing', async () => {

@@ -1,18 +1,23 @@
 import { errorCode } from '@/shared/errors'
-import type { AwaitedLearning } from '@/profile/account'
+import type { AwaitedLearning, LearningPlan } from '@/profile/account'
 import type { Profile } from '@/profile/profile'
 import { LearningRouteUpdated } from './learningRouteUpdated'
 
 /** Cards can be studied as they were before the last edits, so nobody waits for ever. */
 const studyWaitMs = 15_000
 
+const sending = 'Отправляем ваши правки, чтобы они вошли в обучение…'
 const words: Record<NonNullable<AwaitedLearning>, string> = {
-  edits: 'Отправляем ваши правки, чтобы они вошли в обучение…',
+  edits: sending,
+  refused: sending,
   download: 'Загружаем учебные данные…',
 }
 
+const refusal =
+  'Сервер не принял эту колоду или правки в ней. Причина указана в библиотеке: «Подробнее о синхронизации».'
+
 interface Start<Started> {
-  deck?: string
+  plan: LearningPlan
   start: () => Promise<Started>
   /** It can begin with the material as it was before the last edits. */
   canBeOlder?: boolean
@@ -28,14 +33,14 @@ interface Start<Started> {
  */
 export async function startWhenReady<Started>(
   { account, work }: Pick<Profile, 'account' | 'work'>,
-  { deck, start, canBeOlder = false, tellOlder, say }: Start<Started>,
+  { plan, start, canBeOlder = false, tellOlder, say }: Start<Started>,
 ): Promise<Started> {
   // Nothing that was begun may fail because this can't be told.
-  const ask = async () => work?.awaitedLearning(deck).catch(() => null)
+  const ask = async () => work?.awaitedLearning(plan).catch(() => null)
   const awaited = await ask()
   if (!work || !awaited) return start()
   // Something may be learned without it, as what was begun before signing in.
-  if (awaited === 'download') {
+  if (awaited !== 'edits') {
     try {
       return await start()
     } catch (failure) {
@@ -44,16 +49,18 @@ export async function startWhenReady<Started>(
   }
   if (account?.online || !account?.connectionChecked) {
     say(words[awaited])
-    const isHere = work.bringLearning(deck)
+    const isHere = work.bringLearning(plan)
     const enough = awaited === 'edits' && canBeOlder
     await (enough ? Promise.race([isHere, new Promise((done) => setTimeout(done, studyWaitMs))]) : isHere)
   }
   try {
     const started = await start()
-    if (awaited === 'edits' && (await ask())) tellOlder?.()
+    if (awaited === 'edits' && (await ask()) === 'edits') tellOlder?.()
     return started
   } catch (failure) {
-    if (failure instanceof LearningRouteUpdated || !account?.online || !(await ask())) throw failure
+    const missing = failure instanceof LearningRouteUpdated ? null : await ask()
+    if (missing === 'refused') throw new Error(refusal, { cause: failure })
+    if (!missing || !account?.online) throw failure
     throw new Error('Сервер пока не подготовил учебные данные. Попробуйте через минуту.', { cause: failure })
   }
 }

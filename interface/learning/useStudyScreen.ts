@@ -88,7 +88,7 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
         }
         const before = studyNow.routes.find(({ id }) => id === target.routeId)
         const next = await startWhenReady(profile, {
-          deck: deckNow.id,
+          plan: { deck: deckNow.id },
           start: async () => {
             // The server names a deck's default route when it gets the deck's cards.
             const now = await library.getDeckStudy(target.deckId, { structureOnly: true, newest: true })

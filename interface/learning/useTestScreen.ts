@@ -86,7 +86,7 @@ export function useTestScreen(toast: (text: string, type: ToastType) => void) {
     const read = () => tests.get(shown.id)
     const say = () => toast('Вопросы изменились, обновляем тест…', 'info')
     await steps.refresh(
-      () => startWhenReady(profile, { deck: deck.value?.id, start: read, say }),
+      () => startWhenReady(profile, { plan: { deck: deck.value?.id }, start: read, say }),
       (next) => {
         if (view.value === shown) view.value = next
       },

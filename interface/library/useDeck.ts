@@ -13,15 +13,17 @@ export function useDeck() {
   const deck = shallowRef<DeckView | null>(null)
   const study = shallowRef<DeckStudy | null>(null)
   const review = shallowRef<ReviewSummary | null>(null)
-  const reviewProblem = shallowRef<{ text: string; needsDownload: boolean }>()
+  /** `comes`: with what the next synchronisation brings. */
+  const reviewProblem = shallowRef<{ text: string; needsDownload: boolean; comes: boolean }>()
   /** Why reviewing is impossible for now. */
   const reviewObstacle = computed(() =>
     reviewArrives.value ? 'Загружаем данные для повторения…' : (reviewProblem.value?.text ?? ''),
   )
   /** Nobody has to do anything about the obstacle. */
   const reviewArrives = computed(() => {
-    const arrives = account && (!account.connectionChecked || (account.online && work?.working))
-    return Boolean(reviewProblem.value?.needsDownload && arrives)
+    const { needsDownload = false, comes = false } = reviewProblem.value ?? {}
+    const arrives = account && (!account.connectionChecked || (account.online && (comes || work?.working)))
+    return Boolean(needsDownload && arrives)
   })
   const error = shallowRef<unknown>()
   const structureError = ref('')
@@ -63,7 +65,13 @@ export function useDeck() {
       review.value = null
       const otherwise = 'Не удалось загрузить повторение'
       const needsDownload = errorCode(failure) === 'review_download_required'
-      reviewProblem.value = { text: needsDownload ? errorText(failure, otherwise) : otherwise, needsDownload }
+      const awaited = needsDownload && (await work?.awaitedLearning({ deck: view.id, review: true }).catch(() => null))
+      if (current !== latest) return
+      reviewProblem.value = {
+        text: needsDownload ? errorText(failure, otherwise) : otherwise,
+        needsDownload,
+        comes: Boolean(awaited) && awaited !== 'refused',
+      }
     }
   }
 

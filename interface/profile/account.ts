@@ -55,8 +55,14 @@ export class Account {
   sync = <T>(request: Record<string, unknown>) => server.sync<T>(this.identity, request)
 }
 
-/** Its answer to edits made here, or all learning of a deck. */
-export type AwaitedLearning = 'edits' | 'download' | null
+/** Its answer to edits made here, also to those that it refused the last time, or all learning of a deck. */
+export type AwaitedLearning = 'edits' | 'refused' | 'download' | null
+
+/** What is to be learned: a deck, or any of them. */
+export interface LearningPlan {
+  deck?: string
+  review?: boolean
+}
 
 /**
  * What goes on for an account's library beside its screens: synchronisation, downloads, pictures. Made with the account's
@@ -79,10 +85,10 @@ export interface LibraryWork {
   learned(): void
   /** The learner left a session: what waited for a rest is sent, for the next device to know of it. */
   rested(): void
-  /** What only the server can give before a deck, or any of them, is learned as it is now. */
-  awaitedLearning(deck?: string): Promise<AwaitedLearning>
+  /** What only the server can give before the material is learned as it is now. */
+  awaitedLearning(plan: LearningPlan): Promise<AwaitedLearning>
   /** Ends when that is here, or when the synchronisation that should have brought it is over. */
-  bringLearning(deck?: string): Promise<void>
+  bringLearning(plan: LearningPlan): Promise<void>
   /** Another window of the application changed the library. */
   libraryChanged(): void
   /** Nothing new begins from here on: the user signs out or closes the window. `run` and `connected` end the pause. */

@@ -1,5 +1,5 @@
 import { reactive } from 'vue'
-import type { Account, AwaitedLearning, LibraryWork } from '@/profile/account'
+import type { Account, AwaitedLearning, LearningPlan, LibraryWork } from '@/profile/account'
 import { localLibrary } from '@/native/bridge'
 import { DownloadRunner } from '@/downloads/downloadRunner'
 import { DownloadThumbnails } from '@/downloads/downloadThumbnails'
@@ -232,12 +232,13 @@ export class LibrarySync implements LibraryWork {
     void this.sendLearning()
   }
 
-  awaitedLearning(deck?: string) {
-    const request = { type: 'awaited', deck }
+  awaitedLearning(plan: LearningPlan) {
+    const request = { type: 'awaited', ...plan }
     return localLibrary<AwaitedLearning>(this.account.identity, { type: 'learning', request })
   }
 
-  async bringLearning(deck?: string) {
+  async bringLearning(plan: LearningPlan) {
+    const { deck } = plan
     // Right after the start nobody knows yet whether there is a connection.
     if (!this.account.connectionChecked) await this.account.checkConnection()
     this.learning.hurry(deck)
@@ -246,7 +247,7 @@ export class LibrarySync implements LibraryWork {
     let isOver = false
     const pass = Promise.resolve(this.runner.run()).then(() => (isOver = true))
     try {
-      while (!isOver && (await this.awaitedLearning(deck))) {
+      while (!isOver && (await this.awaitedLearning(plan))) {
         await Promise.race([pass, new Promise((done) => setTimeout(done, awaitedEveryMs))])
       }
     } finally {

@@ -50,6 +50,7 @@ struct PendingDecks {
 };
 struct Awaited {
     std::optional<std::string> deck;  // none: any deck that may be reviewed
+    bool review = false;              // it is to be reviewed, not studied or tested
 };
 struct BootstrapState {
     std::string id;

@@ -53,3 +53,59 @@ test('a deck is learned right after it was made, and right after the first sign-
   await app.click('text=Учить')
   await shown('1 / 1')
 })
+
+/** Answers the question on the screen by the card it belongs to. */
+async function answer(right: boolean) {
+  await app.find('.quiz__option')
+  await app.eval((wanted) => {
+    const prompt = document.querySelector('.question-panel__header h1')!.textContent!.trim()
+    const options = [...document.querySelectorAll<HTMLLabelElement>('.quiz__option')]
+    options.find((option) => (option.innerText.trim() === prompt) === wanted)!.click()
+  }, right)
+  await app.click('text=Ответить')
+  await shown(right ? 'Верно' : 'Есть ошибка')
+}
+async function pickCard(title: string) {
+  await app.click('[role=dialog] .btn-small')
+  await app.keys(title)
+  await shown('Доступно: 1')
+  await app.click('text=Выбрать все')
+  await app.keys(Key.Escape)
+}
+
+test('the mistakes of a test and a selection are learned as they are now', async () => {
+  await makeDeck(app, 3)
+  await signIn()
+  await openDeck()
+  await app.click('[aria-label="Выбрать маршрут тестирования"]')
+  await app.click('text=Все тесты')
+  await app.keys(Key.Escape)
+  await app.click('text=Пройти тестирование')
+  await answer(false)
+  await app.click('text=Следующий вопрос')
+  await answer(true)
+  await app.click('text=Следующий вопрос')
+  await answer(false)
+  await app.click('text=Завершить тест')
+  await app.click('text=Создать маршрут по ошибкам')
+  await app.click('text=Учить')
+  await shown('1 / 4')
+
+  await app.click('text=Библиотека')
+  await app.click('text=Создать колоду / подборку')
+  await app.click('text=Подборка')
+  await app.type('#create-material input', 'К уроку')
+  await pickCard('Париж')
+  await app.click('text=Создать подборку')
+  await app.click('text=К уроку')
+  await shown('Загружаем данные для повторения…')
+  await app.click('text=Учить')
+  await shown('1 / 2')
+  await app.click('text=К уроку')
+  await app.click('text=Добавить карточки')
+  await pickCard('Рим')
+  await app.click('text=Сохранить')
+  await app.click('text=Учить')
+  await app.click('text=Начать заново')
+  await shown('1 / 4')
+})

@@ -46,7 +46,8 @@ decode::Result<Command> Command::decode(const Json& value) {
                          record("struct variant Command::CommitStudy", field("operation", &CommitStudy::operation),
                                 field("change", &CommitStudy::change))),
         variant<Command, Statistics>("statistics"),
-        variant<Command>("awaited", record("struct variant Command::Awaited", field("deck", &Awaited::deck))),
+        variant<Command>("awaited", record("struct variant Command::Awaited", field("deck", &Awaited::deck),
+                                           field("review", &Awaited::review, decode::Absent::AllowedAtEnd))),
     };
     return decode::tagged(value, commands, decode::TagIndex::Accepted);
 }

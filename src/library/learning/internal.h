@@ -29,9 +29,8 @@ bool valid_record(const Json& record, bool with_review);
 [[nodiscard]] Result<Json> pending_decks(sql::Connection& connection, std::int64_t scope,
                                          const std::optional<std::string>& first);
 // What only a synchronisation brings: "edits" while the server has yet to make learning of what was changed here,
-// "download" while a deck has none at all, or null.
-[[nodiscard]] Result<Json> awaited(sql::Connection& connection, std::int64_t scope,
-                                   const std::optional<std::string>& deck);
+// "refused" when it didn't take that the last time, "download" while a deck has no learning at all, or null.
+[[nodiscard]] Result<Json> awaited(sql::Connection& connection, std::int64_t scope, const Awaited& request);
 [[nodiscard]] Result<Json> study_entry(sql::Connection& connection, std::int64_t scope, const std::string& deck);
 [[nodiscard]] Result<Json> study_state(sql::Connection& connection, std::int64_t scope, const std::string& route,
                                        std::int64_t utc);

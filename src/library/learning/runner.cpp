@@ -42,7 +42,7 @@ struct Runner {
     Result<Json> operator()(const PendingDecks& request) const {
         return pending_decks(connection, scope, request.first);
     }
-    Result<Json> operator()(const Awaited& request) const { return awaited(connection, scope, request.deck); }
+    Result<Json> operator()(const Awaited& request) const { return awaited(connection, scope, request); }
     Result<Json> operator()(const BootstrapState& request) const {
         return bootstrap_state(connection, scope, request.id);
     }
@@ -125,7 +125,7 @@ Result<Json> pending_decks(sql::Connection& connection, std::int64_t scope, cons
     return Json(std::move(decks));
 }
 
-Result<Json> awaited(sql::Connection& connection, std::int64_t scope, const std::optional<std::string>& deck) {
+Result<Json> awaited(sql::Connection& connection, std::int64_t scope, const Awaited& request) {
     TRY_LET(const auto missing,
             connection.first_integer(
                 "SELECT EXISTS(SELECT 1 FROM local_deck_downloads d JOIN local_library_catalog_visible c "
@@ -134,24 +134,28 @@ Result<Json> awaited(sql::Connection& connection, std::int64_t scope, const std:
                 "AND json_extract(c.metadata,'$.type') IN ('workspace','market') "
                 "AND NOT EXISTS(SELECT 1 FROM local_review_read_coverage r "
                 "WHERE r.scope=d.scope AND r.deck_id=d.deck_id))",
-                scope, deck));
+                scope, request.deck));
     if (missing == 1) return Json("download");
-    if (!deck) return Json();
+    if (!request.deck) return Json();
 
-    // A refused edit isn't waited for: another pass would change nothing.
-    TRY_LET(const auto edited,
-            connection.first_integer(
-                "SELECT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=?1 AND o.sync_retired=0 "
-                "AND o.entity_kind IN ('card','route') AND json_extract(o.payload,'$.learningChanged')=1 "
-                "AND (o.sync_receipt IS NULL OR (json_extract(o.sync_receipt,'$.status')='applied' "
-                "AND json_extract(o.sync_receipt,'$.revision')>coalesce((SELECT position "
-                "FROM local_learning_read_coverage WHERE scope=?1 AND deck_id=?2),-1))) "
-                "AND (json_extract(o.payload,'$.deckId')=?2 "
-                "OR o.entity_id IN (SELECT id FROM local_cards WHERE scope=?1 AND deck_id=?2 "
-                "UNION ALL SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id=?2 "
-                "UNION ALL SELECT id FROM local_routes WHERE scope=?1 AND deck_id=?2)))",
-                scope, *deck));
-    return edited == 1 ? Json("edits") : Json();
+    // Of an edited card a review asks nothing until the server has it, whatever was edited.
+    static const std::string statement =
+        sync::with_blocked_work("(sync_receipt IS NOT NULL OR last_sync_problem IS NOT NULL)") +
+        " SELECT min(o.sequence IN (SELECT sequence FROM blocked)) FROM local_outbox o "
+        "WHERE o.scope=?1 AND o.sync_retired=0 "
+        "AND CASE o.entity_kind WHEN 'card' THEN ?3 OR json_extract(o.payload,'$.learningChanged')=1 "
+        "WHEN 'route' THEN json_extract(o.payload,'$.learningChanged')=1 "
+        "WHEN 'test_session' THEN o.action='result_route' "
+        "WHEN 'deck' THEN o.action IN ('create','membership') END "
+        "AND (o.entity_id=?2 OR json_extract(o.payload,'$.deckId')=?2 "
+        "OR o.entity_id IN (SELECT id FROM local_cards WHERE scope=?1 AND deck_id=?2 "
+        "UNION ALL SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id=?2 "
+        "UNION ALL SELECT id FROM local_routes WHERE scope=?1 AND deck_id=?2)) "
+        "AND (json_extract(o.sync_receipt,'$.revision')>coalesce((SELECT position "
+        "FROM local_learning_read_coverage WHERE scope=?1 AND deck_id=?2),-1) OR " UNSETTLED("o.") ")";
+    TRY_LET(const auto held_back, connection.first_integer(statement, scope, *request.deck, request.review));
+    if (!held_back) return Json();
+    return Json(*held_back == 1 ? "refused" : "edits");
 }
 
 Result<Json> run(sql::Connection& connection, std::int64_t scope, const Context& context, const Command& command) {

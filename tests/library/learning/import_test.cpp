@@ -117,28 +117,52 @@ TEST_F(ImportTest, FindsRatingsOfWhichTheServerForgotTheReceipt) {
 }
 
 TEST_F(ImportTest, TellsWhetherASynchronisationHasToComeFirst) {
-    const auto awaited = [&](Json deck) { return learner.learning(Json{{"type", "awaited"}, {"deck", deck}}); };
+    const auto awaited = [&](Json deck, bool review = false) {
+        return learner.learning(Json{{"type", "awaited"}, {"deck", deck}, {"review", review}});
+    };
     EXPECT_EQ(awaited(test::deck), Json("download"));
     EXPECT_EQ(awaited(Json()), Json("download"));
     stage(0, {definition()}, false);
     EXPECT_TRUE(awaited(test::deck).is_null());
 
     learner.add_card(id("AC2"));
-    learner.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
-                "request_hash,payload,receipt) VALUES (?,'o','card',?,'create',1,'','{\"learningChanged\":true}','{}')",
+    struct Work {
+        const char *kind, *action;
+        std::string entity, payload;
+        bool studied;  // reviews wait for each of them
+    };
+    const std::string here = (Json{{"deckId", test::deck}}).dump();
+    std::int64_t position = 7;
+    for (const auto& [kind, action, entity, payload, studied] :
+         {Work{"card", "create", id("AC2"), R"({"learningChanged":true})", true},
+          Work{"card", "update", id("AC1"), "{}", false}, Work{"test_session", "result_route", id("AT1"), here, true},
+          Work{"deck", "membership", test::deck, "{}", true}}) {
+        SCOPED_TRACE(std::string(kind) + " " + action);
+        learner.run("DELETE FROM local_outbox");
+        learner.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
+                    "request_hash,payload,receipt) VALUES (?,'o',?,?,?,1,'',?,'{}')",
+                    learner.where, kind, entity, action, payload);
+        const Json edits = studied ? Json("edits") : Json();
+        EXPECT_EQ(awaited(test::deck), edits);
+        EXPECT_EQ(awaited(test::deck, true), Json("edits"));
+        EXPECT_TRUE(awaited(Json()).is_null());  // what was reviewed before still can be
+        learner.run("UPDATE local_outbox SET sync_receipt=json_object('status','applied','revision',?)", ++position);
+        EXPECT_EQ(awaited(test::deck), edits);
+        stage(0, {definition()}, false, position);
+        EXPECT_TRUE(awaited(test::deck, true).is_null());
+    }
+
+    // What waits for a refused deck comes as little as the deck.
+    learner.run("UPDATE local_outbox SET sync_receipt='{\"status\":\"rejected\"}'");
+    EXPECT_EQ(awaited(test::deck), Json("refused"));
+    learner.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
+                "payload,receipt) VALUES (?,'p','card',?,'create',1,'','{\"learningChanged\":true}','{}')",
                 learner.where, id("AC2"));
     EXPECT_EQ(awaited(test::deck), Json("edits"));
-    EXPECT_TRUE(awaited(Json()).is_null());  // what was reviewed before still can be
-    learner.run("UPDATE local_outbox SET sync_receipt='{\"status\":\"applied\",\"revision\":8}'");
-    EXPECT_EQ(awaited(test::deck), Json("edits"));
-    stage(0, {definition()}, false, 8);
-    EXPECT_TRUE(awaited(test::deck).is_null());
-
-    learner.run("UPDATE local_outbox SET sync_receipt='{\"status\":\"rejected\"}'");
-    EXPECT_TRUE(awaited(test::deck).is_null());
+    learner.run("INSERT INTO local_outbox_dependencies SELECT max(sequence),min(sequence) FROM local_outbox");
+    EXPECT_EQ(awaited(test::deck), Json("refused"));
 }
 
-// The server tells one position for all decks. Learning in one of them must not make the device read all others anew.
 TEST_F(ImportTest, ReadsOnlyDecksAnewThatWereTouched) {
     const std::string other = id("AD2"), selection = id("AD3");
     for (const std::string& deck : {other, selection}) {
