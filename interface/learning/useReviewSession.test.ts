@@ -9,15 +9,21 @@ async function session() {
   const sent: PendingRating[] = []
   const rate = vi.fn()
   const onAnsweredElsewhere = vi.fn()
-  const queue = vi.fn(async () => ({ items: [question('a'), question('b')], sessionId: 's', completed: 0, pending: 0 }))
+  const answered = new Set<string>()
+  const queue = vi.fn(async () => {
+    const items = ['a', 'b'].filter((id) => !answered.has(id)).map(question)
+    return { items, left: 0, sessionId: 's', completed: answered.size, pending: 0 }
+  })
   let ids = 0
   const finish = vi.fn(async () => {})
   const review = {
     queue,
     finish,
-    rate: (_query: unknown, rating: PendingRating) => {
+    rate: async (_query: unknown, rating: PendingRating) => {
       sent.push(rating)
-      return rate()
+      const saved = await rate()
+      answered.add(rating.recallItemId)
+      return saved
     },
   } as unknown as ReviewAdapter
   const opened = useReviewSession({ review, newId: () => `id${++ids}`, onAnsweredElsewhere })
@@ -87,5 +93,5 @@ test('the last answer ends the session, so that a window closed then leaves none
   // Asking for questions again would open another one.
   await refresh()
   await finish()
-  expect([queue, finished].map((call) => call.mock.calls.length)).toEqual([1, 1])
+  expect([queue, finished].map((call) => call.mock.calls.length)).toEqual([2, 1])
 })

@@ -40,6 +40,13 @@ export function useReviewSession({ review, begin, newId, onAnsweredElsewhere }: 
     kept = null
   }
 
+  /** The questions, once those of cards edited here are back from the server; none when nobody waits any more. */
+  function readComplete(next: ReviewQuery, mine: number) {
+    // A session that nobody sees would hide its questions.
+    const read = async () => (mine === generation ? review.queue(next) : undefined)
+    return begin ? begin(next, read) : read()
+  }
+
   /** Answers false when the learner didn't wait for it. */
   async function load(next: ReviewQuery = query): Promise<boolean> {
     const mine = ++generation
@@ -47,9 +54,7 @@ export function useReviewSession({ review, begin, newId, onAnsweredElsewhere }: 
     loading.value = true
     loadError.value = ''
     try {
-      // A session that nobody sees would hide its questions.
-      const read = async () => (mine === generation ? review.queue(next) : undefined)
-      const queue = await (begin ? begin(next, read) : read())
+      const queue = await readComplete(next, mine)
       if (!queue || mine !== generation) return false
       sessionId = queue.sessionId ?? newId()
       items.value = queue.items
@@ -81,8 +86,9 @@ export function useReviewSession({ review, begin, newId, onAnsweredElsewhere }: 
       pending.value = queue.pending
       const copy = shown && queue.items.find((item) => item.id === shown.id)
       if (shown && (!copy || copy.prompt !== shown.prompt || copy.answer !== shown.answer)) return void (await load())
+      if (!copy && queue.items.length) return void (await load())
+      left.value = queue.left
       if (copy) items.value = [copy, ...queue.items.filter((item) => item.id !== copy.id)]
-      else if (queue.items.length) await load()
     } catch (error) {
       if (mine !== generation) return
       items.value = []
@@ -92,18 +98,21 @@ export function useReviewSession({ review, begin, newId, onAnsweredElsewhere }: 
 
   async function rate(value: ReviewRating) {
     const item = current.value
-    if (!item || !revealed.value || rating.value) return
+    if (!item || !revealed.value || rating.value || loading.value) return
     const mine = generation
     rating.value = true
     ratingError.value = ''
     kept = ratingToSend(kept, item, value, sessionId, newId)
     try {
       const saved = await review.rate(query, kept)
+      let rest = items.value.filter((each) => each.id !== item.id)
+      // The questions of a card that was edited meanwhile are back only once the server has it.
+      if (!rest.length && !left.value) rest = (await readComplete(query, mine).catch(() => undefined))?.items ?? []
       if (mine !== generation) return
       pending.value += 1
       lastDueAt.value = saved.reviewState.dueAt
       completed.value += 1
-      items.value = items.value.filter((each) => each.id !== item.id)
+      items.value = rest
       forgetQuestion()
       await endWhenDone()
     } catch (error) {
