@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
 import { App, Key } from './driver'
+import { save } from './editing'
 import { makeDeck } from './material'
 
 // What a learner does in an account right after doing something else, before the next synchronisation would have come.
@@ -108,4 +109,46 @@ test('the mistakes of a test and a selection are learned as they are now', async
   await app.click('text=Учить')
   await app.click('text=Начать заново')
   await shown('1 / 4')
+})
+
+test('a review goes on after its cards were edited, also one from before the account', async () => {
+  await makeDeck(app, 2)
+  await app.restart()
+  await openDeck()
+  await app.click('text=Учить')
+  await shown('1 / 4')
+  await app.click('[aria-label="Следующий шаг"]')
+  await shown('2 / 4')
+  await app.click('text=Библиотека')
+  await openDeck()
+  await app.click('text=Запустить повторение: 2 вопроса')
+  await app.find('text=Показать ответ')
+  await app.click('text=Библиотека')
+
+  await signIn()
+  await openDeck()
+  for (const title of ['Париж', 'Рим']) {
+    await app.click(`text=${title}`)
+    await app.click('.assessment-rail__entry')
+    await app.type('textarea[placeholder="Вопрос для повторения"]', ' Скажите вслух.')
+    await app.click('.app-dialog .btn-primary')
+    await save(app)
+    await app.keys(Key.Escape)
+    await app.until(() => !document.querySelector('.workspace-title'))
+  }
+  await app.click('text=Запустить повторение: 2 вопроса')
+  await shown('Скажите вслух.')
+  await app.click('text=Показать ответ')
+  await app.click('.is-good')
+  await shown('2 из 2')
+
+  await app.click('[aria-label="Редактировать карточку"]')
+  await app.type('.workspace-title', ' и окрестности')
+  await save(app)
+  await app.keys(Key.Escape)
+  await shown('окрестности')
+  await app.click('text=Показать ответ')
+  await app.click('.is-good')
+  await shown('Повторение завершено')
+  await shown('2 вопроса.')
 })

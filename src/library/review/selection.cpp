@@ -79,7 +79,11 @@ Result<std::optional<Items>> resume_installation(sql::Connection& connection, st
         kept.set("studySequence", opened);
         items.push_back(kept.dump());
     }
-    return items;
+    if (!items.empty()) return items;
+    // Once none of its questions is left as it was, those that the account has count.
+    if (!item) return std::nullopt;
+    TRY_LET(const auto others, resume_installation(connection, scope, query, std::nullopt));
+    return others ? std::optional(Items()) : std::nullopt;
 }
 
 Result<Items> select_records(sql::Connection& connection, std::int64_t scope, const Query& query,

@@ -359,11 +359,15 @@ TEST_F(ImportTest, ContinuesACarriedOverReviewSession) {
     learner.run("INSERT INTO local_installation_review_sessions VALUES (?,?,?)", learner.where, key,
                 Json::array({candidate}).dump());
     const auto queue = [&] { return learner.review(test::json("{'type':'queue','query':{}}"))["items"]; };
-    EXPECT_EQ(queue(), Json::array());
+    stage(0, {definition(), review_state()}, false);
+    const Json servers = queue();
+    ASSERT_EQ(servers.items()->size(), 1U);
+    EXPECT_EQ(servers.items()->front()["recallRevision"], Json("r"));
 
     for (const auto& [kind, action] : {std::pair("card", "create"), std::pair("study_open", "import")}) {
         learner.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,"
-                    "request_hash,payload,receipt) VALUES (?,?,?,?,?,1,'',?,'null')",
+                    "request_hash,payload,receipt,sync_receipt) "
+                    "VALUES (?,?,?,?,?,1,'',?,'null','{\"status\":\"applied\"}')",
                     learner.where, kind, kind, id("AC1"), action,
                     Json{{"cardId", id("AC1")}, {"deckId", test::deck}}.dump());
     }
@@ -372,7 +376,10 @@ TEST_F(ImportTest, ContinuesACarriedOverReviewSession) {
     EXPECT_EQ(items.items()->front()["_cardSequence"], Json(1));
     EXPECT_EQ(items.items()->front()["studySequence"], Json(2));
     learner.run("UPDATE local_cards SET bundle=json_set(bundle,'$.recallItems[0].prompt','Другой вопрос')");
-    EXPECT_EQ(queue(), Json::array());
+    const Json reworded = queue();
+    ASSERT_EQ(reworded.items()->size(), 1U);
+    EXPECT_EQ(reworded.items()->front()["recallRevision"], Json("r"));
+    EXPECT_EQ(reworded.items()->front()["prompt"], Json("Другой вопрос"));
 }
 
 }  // namespace
