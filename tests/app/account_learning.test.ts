@@ -152,3 +152,26 @@ test('a review goes on after its cards were edited, also one from before the acc
   await shown('Повторение завершено')
   await shown('2 вопроса.')
 })
+
+test('a selection that loses the cards of the built-in deck is studied on after the sign-in', async () => {
+  await makeDeck(app, 2)
+  await app.restart()
+  await app.click('text=Создать колоду / подборку')
+  await app.click('text=Подборка')
+  await app.type('#create-material input', 'К уроку')
+  for (const title of ['Париж', 'Четыре честные оценки', 'Рим']) await pickCard(title)
+  await app.click('text=Создать подборку')
+  await app.click('text=К уроку')
+  await app.click('text=Учить')
+  for (const step of ['1 / 6', '2 / 6']) {
+    await shown(step)
+    await app.click('[aria-label="Следующий шаг"]')
+  }
+  await shown('3 / 6')
+  await app.click('text=Библиотека')
+
+  await signIn()
+  await app.click('text=К уроку')
+  await app.click('text=Учить')
+  await shown('2 / 4')
+})

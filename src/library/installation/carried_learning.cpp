@@ -8,6 +8,7 @@
 
 #include "base/identifier.h"
 #include "library/context.h"
+#include "library/installation/built_in_steps.h"
 #include "library/installation_history.h"
 #include "library/queue.h"
 #include "library/review.h"
@@ -341,6 +342,7 @@ Result<void> enqueue(sql::Transaction& transaction, std::int64_t from, std::int6
     TRY(review::transfer_installation_sessions(connection, from, to));
     TRY(archive_tests(connection, from, to));
     TRY(archive_runs(connection, from, to));
+    TRY(leave_built_in_steps(connection, from, to));
     TRY(connection.run("DELETE FROM local_review_sessions WHERE scope=?", from));
     TRY(ensure_looked_at(connection));
     TRY(connection.run("DELETE FROM carried_learning_seen WHERE scope=?", to));

@@ -174,6 +174,52 @@ TEST(HandOver, TakesAllWorkAlongAndLeavesTheBuiltInDeck) {
     EXPECT_EQ(count("local_folders", account), 1);
 }
 
+// The account's selections lack the built-in cards, and the server would refuse what speaks of them as a whole.
+TEST(HandOver, KeepsWhatWasLearnedBesideBuiltInCards) {
+    Device device;
+    must(library::onboarding::install(device.workspace()));
+    const std::string built_in =
+        device.text("SELECT min(id) FROM local_cards WHERE deck_id=?", library::installer_deck_id);
+    device.edit(Editor::deck(test::deck));
+    device.make_card(first_card, id("AS1"));
+    device.make_card(second_card, id("AS2"));
+    device.edit(Editor::selection(selection, "create", {first_card, built_in, second_card}));
+    device.edit(Editor::selection(id("D0T"), "create", {built_in}));
+    device.study(selection, id("AR1"));
+    device.study(id("D0T"), id("AR2"));
+    device.run("UPDATE local_learning_study_work SET run=json_set(run,'$.currentItemId',?,'$.currentAttemptId','a')",
+               built_in);
+    Json attempts = Json::array();
+    for (const std::string& card : {first_card, built_in, second_card}) {
+        attempts.push_back(
+            Json{{"position", attempts.items()->size() + 1}, {"definition", Json{{"card", Json{{"id", card}}}}}});
+    }
+    device.run("INSERT INTO local_learning_test_work VALUES (?,?,?,?,'route_test',1,NULL,?)", device.scope, id("AT1"),
+               selection, selection,
+               Json{{"currentPosition", 2},
+                    {"attempts", attempts},
+                    {"sections", Json::array({Json{{"cardIds", Json::array({first_card, built_in})}}})}}
+                   .dump());
+    device.hand_over();
+
+    const auto steps = [&](const char* table, const char* column, const char* list, const char* card) {
+        return device.text(std::string("SELECT group_concat(json_extract(step.value,'$.") + card + "')) FROM " + table +
+                           ",json_each(" + column + ",'$." + list + "') step");
+    };
+    const std::string own = first_card + "," + second_card;
+    EXPECT_EQ(steps("local_installation_study_history", "run", "items", "cardId"), own);
+    EXPECT_EQ(steps("local_installation_study_history", "run", "route.items", "cardId"), own);
+    EXPECT_EQ(steps("local_installation_test_history", "test", "attempts", "definition.card.id"), own);
+    EXPECT_EQ(steps("local_installation_test_history", "test", "attempts", "position"), "1,2");
+    // Who stood on the built-in card goes on beside it.
+    EXPECT_EQ(device.text("SELECT json_array(run->>'$.currentItemId',run->>'$.currentAttemptId') "
+                          "FROM local_installation_study_history"),
+              (Json::array({first_card, nullptr})).dump());
+    EXPECT_EQ(device.text("SELECT (test->>'$.currentPosition')||(test->>'$.sections[0].cardIds') "
+                          "FROM local_installation_test_history"),
+              "2" + Json::array({first_card}).dump());
+}
+
 // What the server couldn't tell apart is closed at once, so that the rest can be sent.
 TEST(HandOver, ClosesLearningThatTheServerCantKnow) {
     Device device;

@@ -60,7 +60,8 @@ struct Learner : Profile {
     Json new_run(const std::string& run_id, const Json& definition) {
         Json items = Json::array();
         for (const Json& item : *definition["route"]["items"].items()) {
-            items.push_back(Json{{"routeItemId", item["id"]}, {"cardId", item["cardId"]}, {"openedAt", nullptr}});
+            items.push_back(Json{
+                {"id", item["id"]}, {"routeItemId", item["id"]}, {"cardId", item["cardId"]}, {"openedAt", nullptr}});
         }
         return Json{{"id", run_id},
                     {"route", definition["route"]},
