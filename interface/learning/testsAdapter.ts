@@ -1,4 +1,5 @@
 import type { LocalLibraryAdapter } from '@/material/localLibrary'
+import { isRoute } from '@/material/routes'
 import type { StudyRoute } from '@/material/types'
 import { LearningRouteUpdated, routeUpdatedProblems, type AssessmentKind } from './learningRouteUpdated'
 import { questionDefinition, type QuestionSnapshot, type QuizAnswer } from './quizAttempt'
@@ -323,7 +324,7 @@ export function createTestsAdapter(options: TestsAdapterOptions) {
   async function previewRoute(routeId: string): Promise<StudyRoute> {
     const deckId = routeDecks.get(routeId)
     const study = deckId ? await library.getDeckStudy(deckId, { structureOnly: true }) : null
-    const route = study && [study.defaultRoute, ...study.routes].find((each) => each?.id === routeId)
+    const route = study?.routes.find((each) => isRoute(each, routeId))
     if (!route) throw new Error('Маршрут недоступен на устройстве.')
     return route
   }

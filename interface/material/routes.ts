@@ -83,6 +83,10 @@ export const implicitRoute = (deckId: string, members: CardRecord[], installatio
   },
 })
 
+/** Whether this is the route with the id. What was learned without an account names a deck's default route so. */
+export const isRoute = ({ id, deckId, isDefault }: StudyRoute, wanted: string) =>
+  id === wanted || (isDefault && deckId === wanted)
+
 /** Without an account no server adds a deck's other cards to its default route (see `installation::completed_route`). */
 export function completedRoute(record: RouteRecord, members: CardRecord[]): RouteRecord {
   const { sections, unsectionedItems = [] } = record.structure
