@@ -57,18 +57,19 @@ Result<void> take_images(sql::Transaction& transaction, std::int64_t scope, cons
     return {};
 }
 
-// A test can end with a route of what to repeat. Either the server took ours, and edits of it go on from there, or it
-// has one already.
+// A test can end with a route of what to repeat. Edits of it go on from the server's, which may have another id.
 Result<void> take_result_route(sql::Transaction& transaction, std::int64_t scope, const std::string& test,
                                const Json& envelope, const Json& receipt) {
     const std::string* own = envelope["payload"]["resultRoute"]["id"].string();
     if (!own) return {};
     const std::string* kept = receipt["resultRoute"]["route_id"].string();
-    if (kept && *kept == *own) {
-        TRY(transaction->run("UPDATE local_outbox SET server_base_revision=? WHERE scope=? AND entity_kind='route'"
-                             " AND entity_id=? AND frozen_envelope IS NULL AND sync_receipt IS NULL",
-                             receipt["resultRouteRevision"].integer(), scope, *own));
-        return {};
+    if (kept) {
+        TRY(transaction->run("UPDATE local_outbox SET entity_id=?,server_base_revision=? WHERE scope=?"
+                             " AND entity_kind='route' AND entity_id=? AND frozen_envelope IS NULL"
+                             " AND sync_receipt IS NULL",
+                             *kept, receipt["resultRouteRevision"].integer(), scope, *own));
+        if (*kept == *own) return {};
+        TRY(transaction->run("UPDATE OR IGNORE local_routes SET id=? WHERE scope=? AND id=?", *kept, scope, *own));
     }
     TRY(transaction->run("DELETE FROM local_routes WHERE scope=? AND id=?", scope, *own));
     TRY(transaction->run("UPDATE local_learning_test_work SET test=json_set(test,'$.resultRouteId',?)"

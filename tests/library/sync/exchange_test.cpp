@@ -140,6 +140,34 @@ TEST(Exchange, ShowsWhatOthersMadeOfAnEditThatIsSentAgain) {
     }
 }
 
+TEST(Exchange, SendsEditsOfATestsRouteUnderTheServersName) {
+    Exchange device;
+    device.edit(Exchange::deck(deck_id));
+    ack(device, Exchange::receipt(next(device), "applied"));
+    device.edit(Exchange::card(card_id, deck_id, 0));
+    ack(device, Exchange::receipt(next(device), "applied", 2));
+    const std::string own = id("R01"), theirs = id("R02");
+    Json route = Exchange::route(own, deck_id, "update", card_id);
+    device.run("INSERT INTO local_routes VALUES (?,?,?,1,?)", device.scope, own, deck_id, route["structure"].dump());
+    device.run("INSERT INTO local_outbox(scope,operation_id,entity_kind,entity_id,action,local_revision,request_hash,"
+               "payload,receipt) VALUES (?,?,'test_session',?,'result_route',1,'',?,'{}')",
+               device.scope, library::new_operation_id(), id("AT1"),
+               Json{{"deckId", deck_id}, {"resultRoute", Json{{"id", own}}}}.dump());
+    Json structure = route["structure"];
+    structure.set("title", "Мои ошибки");
+    route.set("structure", structure);
+    ASSERT_TRUE(device.edit(route).is_object());
+
+    Json receipt = Exchange::receipt(next(device), "applied", 3);
+    receipt.set("resultRoute", {{"route_id", theirs}});
+    receipt.set("resultRouteRevision", 4);
+    ASSERT_TRUE(ack(device, receipt).is_null());
+    EXPECT_EQ(device.text("SELECT id||(structure->>'$.title') FROM local_routes"), theirs + "Мои ошибки");
+    const Json sent = envelope(next(device));
+    EXPECT_EQ(sent["id"], Json(theirs));
+    EXPECT_EQ(sent["payload"]["structure"]["title"], Json("Мои ошибки"));
+}
+
 TEST(Exchange, NamesQuestionsAndImagesAsTheServerDoes) {
     Exchange device;
     device.edit(Exchange::deck(deck_id));
