@@ -177,9 +177,6 @@ export function createStudyAdapter(options: StudyAdapterOptions) {
     const view = studyView(run, item ? await existingCard(item.cardId) : null)
     // The neighbours are read while the learner reads this card: the next step then shows at once.
     for (const id of neighbourCards(run)) void library.getViewCard(id).catch(() => undefined)
-    if (participationId && run.completedAt) {
-      view.returnAction = { kind: 'return_to_program_route', program_participation_id: participationId }
-    }
     return view
   }
 

@@ -257,7 +257,6 @@ export function applyStudyAction(run: StudyRun, action: StudyAction, at: string)
 
 export interface QuizStepView {
   id: string
-  quizId: string
   studyRouteItemId: string
   position: number
   prompt: string
@@ -275,27 +274,14 @@ export interface StudyView<Card = unknown> {
   progress: {
     activeRunId: string | null
     currentRouteItemId: string
-    startedAt: string
-    lastOpenedAt: string
     completedAt: string | null
   }
-  itemProgress: { studyRouteItemId: string; openedAt: string; lastOpenedAt: string | null }[]
+  /** The route's items whose cards were opened. */
+  opened: string[]
   quizSteps: QuizStepView[]
-  navigation: {
-    previousRouteItemId: string | null
-    nextRouteItemId: string | null
-    canGoNext: boolean
-    position: number
-    total: number
-  }
+  navigation: { position: number; total: number }
   studyStep: 'card' | 'quiz' | 'feedback'
-  quizState: {
-    activeAttempt: AttemptView | null
-    requiredCount: number
-    confirmedCount: number
-    skippedCount: number
-  }
-  returnAction: { kind: 'return_to_program_route'; program_participation_id: string } | null
+  activeAttempt: AttemptView | null
 }
 
 export function currentItem(run: StudyRun): StudyItem | undefined {
@@ -318,7 +304,6 @@ export function studyView<Card>(run: StudyRun, mainCard: Card | null): StudyView
   const completed = run.completedAt !== null
   const firstOpen = steps.findIndex((step) => !isDone(run, step))
   const reachable = firstOpen < 0 ? steps.length : firstOpen
-  const attempts = item?.attempts ?? []
   return {
     route: run.route,
     sections: run.route.sections,
@@ -328,19 +313,14 @@ export function studyView<Card>(run: StudyRun, mainCard: Card | null): StudyView
     progress: {
       activeRunId: completed ? null : run.id,
       currentRouteItemId: item?.routeItemId ?? '',
-      startedAt: run.startedAt,
-      lastOpenedAt: run.lastOpenedAt,
       completedAt: run.completedAt,
     },
-    itemProgress: run.items.flatMap(({ routeItemId, openedAt, lastOpenedAt }) =>
-      openedAt ? [{ studyRouteItemId: routeItemId, openedAt, lastOpenedAt }] : [],
-    ),
+    opened: run.items.flatMap(({ routeItemId, openedAt }) => (openedAt ? routeItemId : [])),
     quizSteps: steps.flatMap((step, place) =>
       step.attempt
         ? [
             {
               id: step.attempt.id,
-              quizId: step.attempt.definition.quizId,
               studyRouteItemId: step.item.routeItemId,
               position: step.attempt.position,
               prompt: step.attempt.definition.prompt,
@@ -350,20 +330,8 @@ export function studyView<Card>(run: StudyRun, mainCard: Card | null): StudyView
           ]
         : [],
     ),
-    navigation: {
-      previousRouteItemId: steps[index - 1]?.item.routeItemId ?? null,
-      nextRouteItemId: steps[index + 1]?.item.routeItemId ?? null,
-      canGoNext: !completed && (!attempt || attempt.confirmation !== null || run.route.quizPolicy === 'optional'),
-      position: index + 1,
-      total: steps.length,
-    },
+    navigation: { position: index + 1, total: steps.length },
     studyStep: completed || !attempt ? 'card' : attempt.confirmation ? 'feedback' : 'quiz',
-    quizState: {
-      activeAttempt: completed || !attempt ? null : attemptView(attempt),
-      requiredCount: attempts.length,
-      confirmedCount: attempts.filter((each) => each.confirmation).length,
-      skippedCount: attempts.filter((each) => each.skippedAt).length,
-    },
-    returnAction: null,
+    activeAttempt: completed || !attempt ? null : attemptView(attempt),
   }
 }

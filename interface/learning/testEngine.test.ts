@@ -115,7 +115,6 @@ describe('test actions', () => {
       result: {
         unknown: 1,
         skipped: 1,
-        incorrectSelected: 1,
         correctWithContext: 1,
         correctIndependent: 0,
         incorrectIndependent: 3,

@@ -216,7 +216,6 @@ export interface TestResult {
   attempts: AttemptView[]
   unknown: number
   skipped: number
-  incorrectSelected: number
   correctIndependent: number
   correctWithContext: number
   incorrectIndependent: number
@@ -244,9 +243,6 @@ export function testResult(state: TestState): TestResult {
     attempts,
     unknown: count((view) => view.confirmedAt !== null && view.responseKind === 'unknown'),
     skipped: count((view) => view.confirmedAt === null && view.skippedAt !== null),
-    incorrectSelected: count(
-      (view) => view.confirmedAt !== null && view.responseKind === 'selected' && !view.isCorrect,
-    ),
     correctIndependent: count((view) => answeredRight(view) && !view.contextUsed),
     correctWithContext: count((view) => answeredRight(view) && view.contextUsed),
     incorrectIndependent: count((view) => !answeredRight(view) && !view.contextUsed),
@@ -272,9 +268,6 @@ export interface TestView {
     title: string
     steps: { attemptId: string; position: number; answered: boolean; skipped: boolean }[]
   }[]
-  startedAt: string
-  completedAt: string | null
-  durationSeconds: number | null
   activeAttempt: AttemptView | null
   result: TestResult | null
 }
@@ -308,11 +301,6 @@ export function testView(state: TestState): TestView {
     testStep: completed ? 'result' : current?.confirmation ? 'feedback' : 'quiz',
     total: state.attempts.length,
     sections: [...sections.values()],
-    startedAt: state.startedAt,
-    completedAt: state.completedAt,
-    durationSeconds: state.completedAt
-      ? Math.max(0, Math.floor((Date.parse(state.completedAt) - Date.parse(state.startedAt)) / 1000))
-      : null,
     activeAttempt: current ? attemptView(current) : null,
     result: completed ? testResult(state) : null,
   }

@@ -36,7 +36,7 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
   let shown: { deckId: string; graph: string } | undefined
 
   const routeId = () => view.value?.route.id ?? ''
-  const attempt = computed(() => view.value?.quizState.activeAttempt ?? null)
+  const attempt = computed(() => view.value?.activeAttempt ?? null)
   const isFresh = useFreshQuestion(() => attempt.value?.id)
 
   function show(next: View) {
@@ -55,7 +55,7 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
 
   function setAttempt(next: AttemptView) {
     const current = view.value
-    if (current) view.value = { ...current, quizState: { ...current.quizState, activeAttempt: next } }
+    if (current) view.value = { ...current, activeAttempt: next }
   }
 
   /** Deck and structure are two reads: an edit between them would mix two states of the material. */
@@ -123,12 +123,7 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
       ...current,
       studyStep: 'feedback',
       quizSteps: current.quizSteps.map((quiz) => (quiz.id === open.id ? { ...quiz, state: 'confirmed' } : quiz)),
-      navigation: { ...current.navigation, canGoNext: true },
-      quizState: {
-        ...current.quizState,
-        activeAttempt: confirmed,
-        confirmedCount: current.quizState.confirmedCount + 1,
-      },
+      activeAttempt: confirmed,
     }
   }
   const confirm = (answer: QuizAnswer) => steps.step(() => storeAnswer(answer), 'Не удалось проверить ответ')

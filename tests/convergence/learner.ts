@@ -57,10 +57,10 @@ export class Learner {
   async answerNext(route: string) {
     const { sessions, quizzes } = this.study
     let view = await sessions.startRoute(route)
-    let quiz = view.quizState.activeAttempt
+    let quiz = view.activeAttempt
     while (!quiz || quiz.confirmedAt) {
       view = await sessions.next(route)
-      quiz = view.quizState.activeAttempt
+      quiz = view.activeAttempt
     }
     await quizzes.start(quiz.id)
     await quizzes.confirm(quiz.id, this.answer(quiz))
@@ -71,7 +71,7 @@ export class Learner {
     const { sessions, quizzes } = this.study
     let view = await sessions.startRoute(route)
     while (!view.progress.completedAt) {
-      const quiz = view.quizState.activeAttempt
+      const quiz = view.activeAttempt
       if (quiz && !quiz.confirmedAt) {
         await quizzes.start(quiz.id)
         await quizzes.confirm(quiz.id, this.answer(quiz))

@@ -236,7 +236,7 @@ export class Student {
     const { sessions, quizzes } = this.programs.notesStudy(this.program)
     const view = await sessions.getSession(route)
     if (view.progress.completedAt) return this.pause()
-    const quiz = view.quizState.activeAttempt
+    const quiz = view.activeAttempt
     if (quiz && !quiz.confirmedAt) {
       await quizzes.confirm(quiz.id, this.answer(quiz.items))
       return 'answers about a note'

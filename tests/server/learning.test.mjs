@@ -113,7 +113,7 @@ describe('learning', () => {
     expect(onServer()).toEqual(onDevice())
     await sessions.next(device.routeId)
     view = await sessions.next(device.routeId)
-    const { activeAttempt } = view.quizState
+    const { activeAttempt } = view
     await quizzes.start(activeAttempt.id)
     await device.study.openQuizContext(activeAttempt.id)
     await quizzes.confirm(activeAttempt.id, { responseKind: 'unknown', selectedItemIds: [] })
