@@ -14,7 +14,7 @@ import {
 } from './commands'
 import { finalResult } from './finalAssessment'
 import { missingMaterials } from './missingDecks'
-import { goOn } from './onward'
+import { goOn } from './goOn'
 import { notCurrent, programProblem } from './problems'
 import { createNotesStudy } from './programNotes'
 import { findStep, openPreparedDiagnostic, openPreparedFinal, reviewAction } from './programRoute'
