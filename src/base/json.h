@@ -89,6 +89,7 @@ public:
     Object* members() { return std::get_if<Object>(&value_); }
     // The text, or "" when the value is no string.
     std::string_view text() const;
+    std::optional<std::string> optional_text() const { return string() ? std::optional(*string()) : std::nullopt; }
 
     // Member of an object; null when this is no object or has no such key.
     const Json& operator[](std::string_view key) const;

@@ -24,20 +24,16 @@ namespace library {
 
 namespace {
 
-std::optional<std::string> optional_text(const Json& value) {
-    return value.string() ? std::optional(*value.string()) : std::nullopt;
-}
-
 Result<std::optional<std::string>> deck_of(sql::Connection& connection, std::int64_t scope, const Edit& edit) {
     if (edit.kind == "deck") return edit.id;
     if (edit.kind == "card") {
-        if (edit.action == "create") return optional_text(edit.content["bundle"]["deckId"]);
+        if (edit.action == "create") return edit.content["bundle"]["deckId"].optional_text();
         TRY_LET(auto deck,
                 connection.first_text("SELECT deck_id FROM local_cards WHERE scope=? AND id=?", scope, edit.id));
         return deck;
     }
     if (edit.kind == "route") {
-        if (edit.action == "create") return optional_text(edit.content["deckId"]);
+        if (edit.action == "create") return edit.content["deckId"].optional_text();
         TRY_LET(auto deck,
                 connection.first_text("SELECT deck_id FROM local_routes WHERE scope=? AND id=?", scope, edit.id));
         return deck;

@@ -65,13 +65,9 @@ struct Activation {
             !valid_id(data["bindings"]["publicationId"].text())) {
             return std::unexpected(malformed);
         }
-        title = named(data["summary"]["title"]);
+        title = data["summary"]["title"].optional_text();
         program = data;
         return {};
-    }
-
-    static std::optional<std::string> named(const Json& text) {
-        return text.is_string() ? std::optional(std::string(text.text())) : std::nullopt;
     }
 
     // The device may have heard of a later version since the snapshot was made.
@@ -90,7 +86,7 @@ struct Activation {
 
     Result<void> take_deck(const SnapshotEntry& entry) {
         const Json& data = entry.data();
-        if (!is_program && entry.id == root) title = named(data["title"]);
+        if (!is_program && entry.id == root) title = data["title"].optional_text();
         if (data["editable"].boolean() != true) return {};
         TRY_LET(const auto own,
                 transaction->first_integer("SELECT 1 FROM local_decks d WHERE d.scope=?1 AND d.id=?2 AND NOT EXISTS("

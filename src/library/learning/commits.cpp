@@ -22,10 +22,7 @@ struct Change {
           expected_active_work_revision(change["expectedActiveWorkRevision"]) {}
 
     bool creates() const { return action == "create"; }
-    std::optional<std::string> expected_active() const {
-        const std::string* text = payload["expectedActiveId"].string();
-        return text ? std::optional(*text) : std::nullopt;
-    }
+    std::optional<std::string> expected_active() const { return payload["expectedActiveId"].optional_text(); }
 
     std::string id;
     std::string action;
@@ -38,18 +35,14 @@ struct Change {
     const Json& expected_active_work_revision;
 };
 
-std::optional<std::string> text(const Json& value) {
-    return value.is_string() ? std::optional(*value.string()) : std::nullopt;
-}
-
 // The route's current run, which the new row follows; fails when the change doesn't fit what is stored.
 Result<std::optional<std::string>> check_study(sql::Connection& connection, std::int64_t scope, const Change& change) {
     TRY_LET(const Json current, study_state(connection, scope, change.route, 0));
     const Json& state = current["state"];
-    const std::optional<std::string> run = text(state["id"]) ? text(state["id"]) : text(current["entry"]["id"]);
+    const std::optional<std::string> run = (state["id"].is_string() ? state : current["entry"])["id"].optional_text();
     std::optional<std::string> active;
     if (state.is_null()) {
-        active = text(current["progress"]["activeRunId"]);
+        active = current["progress"]["activeRunId"].optional_text();
     } else if (state["completedAt"].is_null()) {
         active = run;
     }

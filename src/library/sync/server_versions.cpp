@@ -12,16 +12,12 @@ namespace library::sync {
 
 namespace {
 
-std::optional<std::string> optional_text(const Json& value) {
-    return value.is_string() ? std::optional(*value.string()) : std::nullopt;
-}
-
 Result<void> apply_folder(sql::Transaction& transaction, std::int64_t scope, const std::string& id, const Json& data) {
     TRY(transaction->run("INSERT INTO local_folders(scope,id,parent_id,title)"
                          " VALUES (?1,?2,(SELECT id FROM local_folders WHERE scope=?1 AND id=?3),?4)"
                          " ON CONFLICT(scope,id) DO UPDATE SET parent_id=excluded.parent_id,title=excluded.title,"
                          "revision=revision+1",
-                         scope, id, optional_text(data["parentId"]), data["title"].text()));
+                         scope, id, data["parentId"].optional_text(), data["title"].text()));
     return {};
 }
 
@@ -30,10 +26,10 @@ Result<void> apply_deck(sql::Transaction& transaction, std::int64_t scope, const
                          " VALUES (?1,?2,?3,(SELECT id FROM local_folders WHERE scope=?1 AND id=?4),?5,?6,?7,?8)"
                          " ON CONFLICT(scope,id) DO UPDATE SET title=excluded.title,description=excluded.description,"
                          "folder_id=excluded.folder_id,revision=revision+1",
-                         scope, id, data["lineId"].text(), optional_text(data["folderId"]), data["title"].text(),
-                         optional_text(data["description"]), data["kind"].text(), data["createdAt"].integer()));
+                         scope, id, data["lineId"].text(), data["folderId"].optional_text(), data["title"].text(),
+                         data["description"].optional_text(), data["kind"].text(), data["createdAt"].integer()));
     if (const Json* cover = data.find("coverCardId")) {
-        TRY(transaction->run("UPDATE local_decks SET cover_card_id=? WHERE scope=? AND id=?", optional_text(*cover),
+        TRY(transaction->run("UPDATE local_decks SET cover_card_id=? WHERE scope=? AND id=?", cover->optional_text(),
                              scope, id));
     }
     if (data["kind"].text() != "selection") return {};
