@@ -22,7 +22,7 @@ struct Refused {
     std::int64_t local_sequence = 0;
 };
 
-struct CardConflict {
+struct ConflictingCard {
     std::string id;
     std::string deck;
     std::string title;
@@ -170,7 +170,7 @@ Result<Json> card_conflict(sql::Connection& connection, std::int64_t scope, cons
 Result<Json> card_conflicts(sql::Connection& connection, std::int64_t scope) {
     TRY_LET(
         const auto conflicts,
-        connection.rows<CardConflict>(
+        connection.rows<ConflictingCard>(
             "WITH first_conflict(sequence) AS (SELECT min(sequence) FROM local_outbox WHERE scope=?1"
             " AND entity_kind='card' AND sync_retired=0 AND action IN ('create','update')"
             " AND json_extract(sync_receipt,'$.status')='conflict' GROUP BY entity_id)"
@@ -183,7 +183,7 @@ Result<Json> card_conflicts(sql::Connection& connection, std::int64_t scope) {
             " ORDER BY o.sequence",
             scope));
     Json cards = Json::array();
-    for (const CardConflict& card : conflicts) {
+    for (const ConflictingCard& card : conflicts) {
         cards.push_back(Json{{"id", card.id},
                              {"deckId", card.deck},
                              {"title", card.title},
