@@ -28,7 +28,7 @@ struct Context {
     std::int64_t current_time = 0;
     std::uint64_t download_quota = 0;
     std::optional<Account> account;  // none for the installation profile
-    bool can_create = false;
+    bool can_edit = false;
 };
 
 }  // namespace library

@@ -113,7 +113,7 @@ Result<Json> Library::run(sql::Connection& connection, const Context& context, C
             [&](const Command::ReadDraft&) -> Result<Json> { return std::unexpected(forbidden); },
             [&](const Command::DiscardDraft&) -> Result<Json> { return std::unexpected(forbidden); },
             [&](Command::Mutate& mutate) -> Result<Json> {
-                if (!context.can_create) return std::unexpected(forbidden);
+                if (!context.can_edit) return std::unexpected(forbidden);
                 auto answer = edit(workspace, mutate.operation, std::move(mutate.edit));
                 // A failed edit may have stored images that now belong to nothing.
                 if (!answer) (void)assets::recover(connection, images_);

@@ -113,7 +113,7 @@ Result<Json> LocalSession::account_library(const AccountKey& key, library::Comma
         return *run_draft(command, verified_identity_->user, verified_identity_->workspace);
     }
     TRY_LET(const library::Context access, account_access(key, command));
-    if (access.can_create) {
+    if (access.can_edit) {
         if (auto answer = run_draft(command, access.user_id, access.workspace_id)) return std::move(*answer);
     }
     TRY_LET(Json answer, library_.run(store_.connection(), access, std::move(command)));
@@ -158,7 +158,7 @@ Result<library::Context> LocalSession::account_context(const Active& account, co
     context.account = library::Context::Account{
         profile.device_id, with_lease ? Json{{"payload", lease.payload}, {"signature", lease.signature}} : Json(),
         static_cast<std::int64_t>(claims.issued_at)};
-    context.can_create = claims.can_create();
+    context.can_edit = claims.can_create();
     return context;
 }
 

@@ -74,7 +74,7 @@ library::Context LocalSession::installation_context(std::uint64_t now) const {
     context.user_id = library::installation_user;
     context.workspace_id = installation_id_;
     context.current_time = static_cast<std::int64_t>(now);
-    context.can_create = true;
+    context.can_edit = true;
     return context;
 }
 

@@ -93,7 +93,7 @@ int main(int count, char** arguments) {
     context.workspace_id = profile["workspace_id"].text();
     context.account = library::Context::Account{std::string(profile["device_id"].text()), (*account)["lease"],
                                                 (*account)["issued_at"].integer().value_or(0)};
-    context.can_create = true;
+    context.can_edit = true;
     context.download_quota = 1'000'000'000;
 
     for (std::string line; std::getline(std::cin, line);) {

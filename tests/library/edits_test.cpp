@@ -266,7 +266,7 @@ TEST(Edits, RefuseBadInputWithoutATrace) {
         EXPECT_EQ(everything(editor), before) << change.dump().substr(0, 300);
     }
     EXPECT_EQ(editor.edit(Editor::deck(id("D09")), "1"), Json("Некорректный идентификатор операции."));
-    editor.who.can_create = false;
+    editor.who.can_edit = false;
     EXPECT_EQ(editor.edit(Editor::deck(id("D09"))), Json(forbidden));
     EXPECT_EQ(everything(editor), before);
 }

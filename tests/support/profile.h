@@ -81,7 +81,7 @@ struct Profile {
         context.user_id = library::installation_user;
         context.workspace_id = installation_id;
         context.current_time = now;
-        context.can_create = true;
+        context.can_edit = true;
         return context;
     }
     // Another workspace, like that of a signed-in account.

@@ -334,7 +334,7 @@ Result<Json> archive::import(const Workspace& target, const Archive& archive,
                              const std::optional<std::string>& installer_digest) {
     const Context& context = target.context;
     sql::Connection& connection = target.connection;
-    if (!context.can_create) return std::unexpected(LibraryError::Forbidden);
+    if (!context.can_edit) return std::unexpected(LibraryError::Forbidden);
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
     Workspace workspace = target;
     TRY_LET(workspace.scope, ensure_workspace(connection, context.user_id, context.workspace_id));

@@ -54,7 +54,7 @@ struct Runner {
     Result<Json> operator()(const TestState& request) const {
         TRY_LET(auto resumed, installation_history::resume_test(connection, scope, request.id, context.current_time));
         if (!resumed) return test_state(connection, scope, request.id, context.current_time);
-        if (context.can_create) {
+        if (context.can_edit) {
             TRY(installation_history::hold_learning(connection, scope, "test_session", request.id));
         }
         return std::move(*resumed);
@@ -63,7 +63,7 @@ struct Runner {
         return test_start(connection, scope, request.route, request.kind, context.current_time);
     }
     Result<Json> operator()(const CommitTest& request) const {
-        if (!context.can_create) return std::unexpected(LibraryError::Forbidden);
+        if (!context.can_edit) return std::unexpected(LibraryError::Forbidden);
         return commit_test(connection, scope, request.operation, request.change);
     }
 
@@ -73,7 +73,7 @@ struct Runner {
         TRY_LET(auto resumed,
                 installation_history::resume_study(connection, home, request.route, context.current_time));
         if (!resumed) return study_state(connection, home, request.route, context.current_time);
-        if (context.can_create) {
+        if (context.can_edit) {
             TRY(installation_history::hold_learning(connection, home, "study_run", (*resumed)["state"]["id"].text()));
         }
         return std::move(*resumed);
@@ -94,7 +94,7 @@ struct Runner {
         if (payload["deckId"].text() == installer_deck_id && payload["routeId"].is_string()) {
             TRY_LET(moved, installer_study_scope(connection, scope, *payload["routeId"].string()));
         }
-        if (!context.can_create && !moved) return std::unexpected(LibraryError::Forbidden);
+        if (!context.can_edit && !moved) return std::unexpected(LibraryError::Forbidden);
         return commit_study(connection, moved.value_or(scope), request.operation, request.change);
     }
 

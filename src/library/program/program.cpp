@@ -72,7 +72,7 @@ struct Runner {
     }
 
     Result<Json> operator()(const Commit& request) const {
-        if (!context.can_create) return std::unexpected(LibraryError::Forbidden);
+        if (!context.can_edit) return std::unexpected(LibraryError::Forbidden);
         return commit(connection, scope, context, request);
     }
 

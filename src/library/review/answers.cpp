@@ -32,10 +32,9 @@ bool fits(const Commit& answer, const Context& context, const Device& device) {
     static constexpr std::array<std::string_view, 4> ratings = {"again", "hard", "good", "easy"};
     const std::optional<std::int64_t> utc = answer.basis["utc"].integer();
     return utc && *utc >= 0 && *utc >= device.earliest && *utc <= context.current_time &&
-           context.current_time - *utc <= longest_answer && context.can_create &&
-           valid_operation_id(answer.operation) && valid_operation_id(answer.session) &&
-           std::ranges::find(ratings, answer.rating) != ratings.end() && answer.basis["deviceId"] == Json(device.id) &&
-           answer.basis["reviewState"]["version"].is_integer();
+           context.current_time - *utc <= longest_answer && context.can_edit && valid_operation_id(answer.operation) &&
+           valid_operation_id(answer.session) && std::ranges::find(ratings, answer.rating) != ratings.end() &&
+           answer.basis["deviceId"] == Json(device.id) && answer.basis["reviewState"]["version"].is_integer();
 }
 
 // The newest state that the server is known to have: from its record or from its receipts of earlier answers.

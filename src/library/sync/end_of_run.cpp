@@ -320,7 +320,7 @@ Result<Json> record_run(const Workspace& workspace, const RecordRun& request) {
     std::int64_t left_behind = 0;
     std::int64_t unseen = 0;
     if (request.succeeded) {
-        if (workspace.context.can_create) {
+        if (workspace.context.can_edit) {
             TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
             TRY_LET(left_behind, carry_refused_learning(transaction, scope, workspace.context.current_time));
             TRY_LET(ratings, settle_refused_ratings(transaction, scope));

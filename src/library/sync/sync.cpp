@@ -75,7 +75,7 @@ struct Runner {
     }
     Result<Json> operator()(const CardConflicts&) const { return card_conflicts(connection, scope); }
     Result<Json> operator()(const CardConflict& request) const {
-        return card_conflict(connection, scope, request.card, workspace.context.can_create);
+        return card_conflict(connection, scope, request.card, workspace.context.can_edit);
     }
     Result<Json> operator()(const SyncDetails&) const { return sync_details(connection, scope); }
     Result<Json> operator()(const Resolve& request) const {
@@ -106,7 +106,7 @@ bool is_any(const Variant& request) {
 }  // namespace
 
 Result<Json> run(Workspace workspace, const Command& command) {
-    if (is_any<Resolve, Prepare, Ack, ReadAsset>(command.request) && !workspace.context.can_create) {
+    if (is_any<Resolve, Prepare, Ack, ReadAsset>(command.request) && !workspace.context.can_edit) {
         return std::unexpected(LibraryError::Forbidden);
     }
     TRY_LET(workspace.scope,

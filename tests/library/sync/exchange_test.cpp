@@ -266,7 +266,7 @@ TEST(Exchange, CollectsASnapshotAcrossRestarts) {
 
 TEST(Exchange, NeedsTheRightToWriteForWhatGoesOut) {
     Exchange device;
-    device.who.can_create = false;
+    device.who.can_edit = false;
     const Json forbidden = "Нет разрешения на это действие с локальными материалами.";
     EXPECT_EQ(next(device), forbidden);
     EXPECT_EQ(ack(device, nullptr), forbidden);
