@@ -13,7 +13,7 @@
 #include "library/archive.h"
 #include "library/assets.h"
 #include "library/card_projection.h"
-#include "library/downloads/default_route.h"
+#include "library/downloads/downloaded_route.h"
 #include "library/visibility.h"
 
 namespace library {
@@ -291,7 +291,7 @@ private:
     }
 
     Result<void> add_routes() {
-        TRY_LET(const Json downloaded, downloads::default_route(connection_, scope_, deck_id_));
+        TRY_LET(const Json downloaded, downloads::downloaded_route(connection_, scope_, deck_id_));
         TRY_LET(
             const auto routes,
             connection_.rows<Json>(

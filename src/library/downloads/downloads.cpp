@@ -8,8 +8,8 @@
 #include "library/card_projection.h"
 #include "library/catalog.h"
 #include "library/downloads/activation.h"
-#include "library/downloads/default_route.h"
 #include "library/downloads/delivery.h"
+#include "library/downloads/downloaded_route.h"
 #include "library/downloads/list.h"
 #include "library/downloads/notes.h"
 #include "library/downloads/program_materials.h"
@@ -220,7 +220,9 @@ struct Runner {
     Result<Json> operator()(const Transition& request) const { return null_after(transition(workspace, request)); }
 
     Result<Json> operator()(const Learning& request) const { return learning(connection, scope, request.id); }
-    Result<Json> operator()(const DefaultRoute& request) const { return default_route(connection, scope, request.id); }
+    Result<Json> operator()(const DefaultRoute& request) const {
+        return downloaded_route(connection, scope, request.id);
+    }
 };
 
 }  // namespace

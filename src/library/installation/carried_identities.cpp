@@ -1,6 +1,6 @@
 #include "base/identifier.h"
 #include "library/installation/carried_payloads.h"
-#include "library/installation/default_route.h"
+#include "library/installation/server_route.h"
 #include "library/installation_history.h"
 #include "library/learning/archive_map.h"
 
@@ -55,7 +55,7 @@ Result<std::optional<std::string>> resolve_opening(sql::Connection& connection, 
     }
     if (!of_default_route) return valid_id(id) ? std::optional(id) : std::nullopt;
 
-    TRY_LET(const auto route, DefaultRoute::find(connection, scope, std::string(payload["deckId"].text())));
+    TRY_LET(const auto route, ServerRoute::find(connection, scope, std::string(payload["deckId"].text())));
     TRY_LET(auto opened, route.item(std::string(payload["cardId"].text())));
     if (!opened || !valid_id(opened->route) || !valid_id(opened->item)) return std::nullopt;
     payload.set("routeId", opened->route);

@@ -4,7 +4,7 @@
 #include <map>
 
 #include "base/identifier.h"
-#include "library/installation/default_route.h"
+#include "library/installation/server_route.h"
 #include "library/learning/archive_map.h"
 #include "store/fingerprint.h"
 
@@ -106,7 +106,7 @@ struct Place {
     std::string route;
     Json bindings;  // null for any other deck
     Json bound_route;
-    std::optional<DefaultRoute> default_route;
+    std::optional<ServerRoute> server_route;
 
     static Result<std::optional<Place>> find(sql::Connection& connection, std::int64_t scope, std::string deck,
                                              std::string route) {
@@ -115,7 +115,7 @@ struct Place {
         place.bound_route = place.bindings["routes"][place.route];
         if (place.bound() && place.bound_route.is_null()) return std::nullopt;
         if (!place.bound()) {
-            TRY_LET(place.default_route, DefaultRoute::find(connection, scope, place.deck));
+            TRY_LET(place.server_route, ServerRoute::find(connection, scope, place.deck));
         }
         return place;
     }
@@ -133,7 +133,7 @@ Result<std::optional<Json>> map_run_item(sql::Connection& connection, std::int64
         ids = RouteItem{text(place.bound_route["id"]), text(bound["id"])};
     } else if (place.route == place.deck || item["routeItemId"] == item["cardId"]) {
         // Only on a default route does an item go by its card's id.
-        TRY_LET(ids, place.default_route->item(card));
+        TRY_LET(ids, place.server_route->item(card));
     } else {
         ids = RouteItem{place.route, text(item["routeItemId"])};
     }
@@ -162,7 +162,7 @@ Result<std::optional<std::string>> test_route(const Place& place, const Json& te
         return *route;
     }
     if (place.route != place.deck) return place.route;
-    TRY_LET(auto ids, place.default_route->item(text(test["attempts"].items()->front()["definition"]["card"]["id"])));
+    TRY_LET(auto ids, place.server_route->item(text(test["attempts"].items()->front()["definition"]["card"]["id"])));
     if (!ids) return std::nullopt;
     return std::move(ids->route);
 }

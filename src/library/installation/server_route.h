@@ -17,15 +17,15 @@ struct RouteItem {
 
 // Without an account a deck's default route goes by the ids of the deck and its cards. The server makes one of its own,
 // and this is what it calls it. The same goes for the cards that a stored default route doesn't list.
-class DefaultRoute {
+class ServerRoute {
 public:
-    [[nodiscard]] static Result<DefaultRoute> find(sql::Connection& connection, std::int64_t scope,
-                                                   const std::string& deck);
+    [[nodiscard]] static Result<ServerRoute> find(sql::Connection& connection, std::int64_t scope,
+                                                  const std::string& deck);
     // None: the server hasn't told yet.
     [[nodiscard]] Result<std::optional<RouteItem>> item(const std::string& card) const;
 
 private:
-    DefaultRoute(sql::Connection& connection, std::int64_t scope, std::string deck)
+    ServerRoute(sql::Connection& connection, std::int64_t scope, std::string deck)
         : connection_(&connection), scope_(scope), deck_(std::move(deck)) {}
 
     sql::Connection* connection_;

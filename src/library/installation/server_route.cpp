@@ -1,12 +1,12 @@
-#include "library/installation/default_route.h"
+#include "library/installation/server_route.h"
 
 #include "base/json.h"
 #include "base/json_list.h"
 
 namespace library::installation_history {
 
-Result<DefaultRoute> DefaultRoute::find(sql::Connection& connection, std::int64_t scope, const std::string& deck) {
-    DefaultRoute route(connection, scope, deck);
+Result<ServerRoute> ServerRoute::find(sql::Connection& connection, std::int64_t scope, const std::string& deck) {
+    ServerRoute route(connection, scope, deck);
     // The receipts of a deck's cards name the route that the server made for it. Only a selection has none, and a
     // default route that was arranged here has taken the place of the server's.
     TRY_LET(auto stored, connection.row<std::string, Json>(
@@ -28,7 +28,7 @@ Result<DefaultRoute> DefaultRoute::find(sql::Connection& connection, std::int64_
     return route;
 }
 
-Result<std::optional<RouteItem>> DefaultRoute::item(const std::string& card) const {
+Result<std::optional<RouteItem>> ServerRoute::item(const std::string& card) const {
     if (const auto known = items_.find(card); known != items_.end()) return RouteItem{*id_, known->second};
     TRY_LET(auto ids,
             connection_->row<RouteItem>(

@@ -1,10 +1,10 @@
-#include "library/downloads/default_route.h"
+#include "library/downloads/downloaded_route.h"
 
 #include "library/visibility.h"
 
 namespace library::downloads {
 
-Result<Json> default_route(sql::Connection& connection, std::int64_t scope, const std::string& deck) {
+Result<Json> downloaded_route(sql::Connection& connection, std::int64_t scope, const std::string& deck) {
     TRY_LET(
         const auto text,
         connection.first_text(

@@ -10,6 +10,6 @@
 namespace library::downloads {
 
 // The default route {"id", "deckId", "structure"} that came with a deck's download; null when there is none to use.
-[[nodiscard]] Result<Json> default_route(sql::Connection& connection, std::int64_t scope, const std::string& deck);
+[[nodiscard]] Result<Json> downloaded_route(sql::Connection& connection, std::int64_t scope, const std::string& deck);
 
 }  // namespace library::downloads
