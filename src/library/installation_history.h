@@ -11,6 +11,8 @@
 
 // Learning that was begun in the installation profile and carried over to an account. A run or test that was under way
 // can be continued there; while the learner is in it, a hold keeps it from being sent.
+//
+// installation_history.cpp has what is continued, installation/carried_*.cpp how all of it reaches the server.
 namespace library::installation_history {
 
 // Takes the learning of one scope to another, before the material goes. Openings of cards and ratings are queued at

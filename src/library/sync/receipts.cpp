@@ -101,7 +101,8 @@ Result<void> apply(sql::Transaction& transaction, std::int64_t scope, const Sent
         TRY(sent.kind == "card" ? take_images(transaction, scope, sent.entity, envelope, receipt["assetMapping"])
                                 : take_result_route(transaction, scope, sent.entity, envelope, receipt));
     }
-    // Actions that waited for the access were taken in the program as it was before; the answer is of the one here now.
+    // What a program shows starts from the newest answer to an action taken in its present version (`newest_applied` in
+    // program/projection.cpp). An action that waited for the access was taken in an earlier one, its answer wasn't.
     if (sent.kind == "program_learning") {
         TRY(transaction->run("UPDATE local_outbox AS o SET receipt=json_set(o.receipt,'$.checksum',d.checksum)"
                              " FROM local_deck_downloads d WHERE o.sequence=? AND d.scope=o.scope"
