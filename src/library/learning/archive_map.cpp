@@ -6,6 +6,7 @@
 #include "base/identifier.h"
 #include "library/installation.h"
 #include "library/installation_history.h"
+#include "library/sync/records.h"
 
 namespace library::archive_learning {
 
@@ -83,8 +84,7 @@ Result<Json> bind_route(sql::Connection& connection, std::int64_t scope, const J
             connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_routes r WHERE r.scope=?1 AND r.id=?2"
                                      " AND r.deck_id=?3 AND NOT EXISTS(SELECT 1 FROM local_outbox o"
                                      " WHERE o.scope=r.scope AND o.entity_kind='route' AND o.entity_id=r.id"
-                                     " AND o.sync_retired=0"
-                                     " AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied'))",
+                                     " AND " UNSETTLED("o.") "))",
                                      scope, id, server_deck));
     if (settled != 1) return Json();
     return Json{{"id", id}, {"items", std::move(*items)}};

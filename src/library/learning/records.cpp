@@ -4,6 +4,7 @@
 #include "base/identifier.h"
 #include "library/learning.h"
 #include "library/learning/internal.h"
+#include "library/sync/records.h"
 
 namespace library::learning {
 namespace {
@@ -53,7 +54,7 @@ Result<void> purge_deck(sql::Connection& connection, std::int64_t scope, const s
 #define KEPT(row, id)                                                                                                  \
     "EXISTS(SELECT 1 FROM local_outbox p WHERE p.scope=" row ".scope AND p.entity_id=" row "." id                      \
     " AND p.entity_kind IN ('test_session','study_run','review_event')"                                                \
-    " AND p.sync_retired=0 AND coalesce(json_extract(p.sync_receipt,'$.status'),'')!='applied')"
+    " AND " UNSETTLED("p.") ")"
     for (const char* statement : {
              "DELETE FROM local_learning_test_work AS w WHERE scope=?1 AND deck_id=?2 AND NOT " KEPT("w", "id"),
              "DELETE FROM local_learning_study_work AS w WHERE scope=?1 AND deck_id=?2 AND NOT " KEPT("w", "id"),
@@ -104,14 +105,12 @@ Result<void> purge_program_work(sql::Connection& connection, std::int64_t scope,
         {"local_learning_study_work", "study_run"},
     }};
     for (const auto& [table, kind] : work) {
-        TRY(connection.run(
-            std::string("DELETE FROM ") + table +
-                " AS w WHERE w.scope=?1 AND EXISTS("
-                "SELECT 1 FROM local_outbox o WHERE o.scope=w.scope AND o.entity_kind=?2 "
-                "AND o.entity_id=w.id "
-                "AND o.sync_retired=0 AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied' "
-                "AND json_extract(o.payload,'$.programParticipationId')=?3)",
-            scope, kind, participation));
+        TRY(connection.run(std::string("DELETE FROM ") + table +
+                               " AS w WHERE w.scope=?1 AND EXISTS("
+                               "SELECT 1 FROM local_outbox o WHERE o.scope=w.scope AND o.entity_kind=?2 "
+                               "AND o.entity_id=w.id AND json_extract(o.payload,'$.programParticipationId')=?3 "
+                               "AND " UNSETTLED("o.") ")",
+                           scope, kind, participation));
     }
     return {};
 }

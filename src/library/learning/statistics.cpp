@@ -8,6 +8,7 @@
 #include "library/downloads/program_materials.h"
 #include "library/installation.h"
 #include "library/learning/internal.h"
+#include "library/sync/records.h"
 #include "library/sync/route_edits.h"
 #include "library/visibility.h"
 #include "library/written_list.h"
@@ -334,12 +335,11 @@ Result<Json> statistics(sql::Connection& connection, std::int64_t scope) {
     std::optional<std::int64_t> pending = 0;
     if (!local_only) {
         // The plus keeps SQLite to the index of what is unsettled: the learning of years is far more.
-        TRY_LET(pending, connection.first_integer(
-                             "SELECT count(*) FROM local_outbox WHERE scope=?1 "
-                             "AND +entity_kind IN ('test_session','study_run','review_event') "
-                             "AND json_extract(payload,'$.deckId') IN (" THESE_DECKS
-                             ") AND sync_retired=0 AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied'",
-                             scope, decks));
+        TRY_LET(pending,
+                connection.first_integer("SELECT count(*) FROM local_outbox WHERE scope=?1 "
+                                         "AND +entity_kind IN ('test_session','study_run','review_event') "
+                                         "AND json_extract(payload,'$.deckId') IN (" THESE_DECKS ") AND " UNSETTLED(""),
+                                         scope, decks));
     }
 
     TRY_LET(auto programs, downloads::program_statistics(connection, scope));
