@@ -53,8 +53,11 @@ bool same_questions(const Json& before, const Json& after) {
 // The row's operation id stays taken: repeated late, its request must not be carried out again.
 Result<void> retire(sql::Transaction& transaction, std::int64_t sequence) {
     TRY(transaction->run("DELETE FROM local_outbox_dependencies WHERE sequence=?1 OR depends_on=?1", sequence));
-    TRY(transaction->run("UPDATE local_outbox SET entity_kind='folded',entity_id='',action='none',request_hash='',"
-                         "payload='{}',receipt='null',sync_retired=1 WHERE sequence=?",
+    // Replaced, because SQLite joins the pages of deleted rows only: each shrunk one would keep a page for itself.
+    TRY(transaction->run("REPLACE INTO local_outbox(sequence,scope,operation_id,entity_kind,entity_id,action,"
+                         "local_revision,request_hash,payload,receipt,sync_retired)"
+                         " SELECT sequence,scope,operation_id,'folded','','none',local_revision,'','{}','null',1"
+                         " FROM local_outbox WHERE sequence=?",
                          sequence));
     return {};
 }

@@ -60,6 +60,30 @@ TEST(Folding, KeepsOneOperationOfACardThatNobodyWasSent) {
     EXPECT_EQ(queued(editor), "deck create, card create, deck create");
 }
 
+TEST(Folding, GivesTheRoomOfForgottenSavesBack) {
+    Editor editor;
+    const auto pages = [&] {
+        return editor.integer("SELECT page_count-freelist_count FROM pragma_page_count,pragma_freelist_count");
+    };
+    const std::int64_t before = pages();
+    int made = 100;
+    const auto next_id = [&] { return id(std::to_string(made++)); };
+    for (int round = 0; round < 20; ++round) {
+        const std::string deck = next_id();
+        editor.edit(Editor::deck(deck));
+        for (int number = 0; number < 10; ++number) {
+            Json change = Editor::card(next_id(), deck, 0);
+            Json bundle = change["bundle"];
+            bundle.set("description", std::string(3000, 'x'));
+            change.set("bundle", std::move(bundle));
+            editor.edit(change);
+        }
+        editor.edit(Editor::removal("deck", deck));
+    }
+    EXPECT_EQ(queued(editor), "");
+    EXPECT_LT(pages() - before, 50);
+}
+
 TEST(Folding, KeepsTheOrderThatLinksNeed) {
     Editor editor;
     editor.edit(Editor::deck(deck_id));
