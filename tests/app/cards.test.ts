@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { build, type Rollup } from 'vite'
-import { writtenDiagrams } from '../gallery/diagrams'
+import { endlessDiagrams, writtenDiagrams } from '../gallery/diagrams'
 import { App } from './driver'
 
 // The sample cards as the application shows them: in its web view, under its policy.
@@ -67,6 +67,22 @@ test('diagrams show every word their author wrote, whole and beside the others',
     writtenDiagrams.map(([, ...texts]) => ({ words: expect.arrayContaining(texts), covered: false, cut: false })),
   )
 })
+
+test(
+  'a diagram that would freeze the window is given up, and the next one is drawn',
+  { timeout: 180_000 },
+  async () => {
+    type Page = { drawDiagram(source: string): Promise<{ status: string; message?: string }> }
+    const draw = (source: string) => app.eval((text) => (window as unknown as Page).drawDiagram(text), source)
+    for (const source of endlessDiagrams) {
+      expect(await draw(source), source.slice(0, 40)).toEqual({ status: 'invalid', message: 'too-large' })
+      expect(await app.eval(() => document.querySelectorAll('body > svg, body > [id^="ddiagram"]').length)).toBe(0)
+    }
+    expect((await draw('flowchart LR\n  A["' + 'Длинное пояснение к шагу. '.repeat(20) + '"] --> B')).status).toBe(
+      'ready',
+    )
+  },
+)
 
 test('foreign HTML only shows its text', async () => {
   await open('hostile')

@@ -161,3 +161,17 @@ ${lines(31, (n) => `  %% Замечание ${n}: этот шаг ещё над�
   A[Начало] --> B[Конец]`,
   numbers: `xychart-beta\n  line [${lines(110, (n) => (1000 + 37.123 * n).toFixed(4), ',')}]`,
 }
+
+const words = 'слово '.repeat(3000)
+
+/** Flowcharts that would hold up the window for minutes. */
+export const endlessDiagrams = [
+  `A["${words}"]`,
+  `A"b["${words}"]`,
+  `A -->|${words}| B`,
+  `A -- ${words.replaceAll(' слово', '\nслово')} --> B`,
+  `subgraph ${words}\n  A\n  end`,
+  `A["${'x'.repeat(18_000)}"]`,
+  // No text is too long here: the time is over before all are measured.
+  lines(10, (index) => `A${index}["${'я '.repeat(950)}"]`),
+].map((text) => `flowchart LR\n  ${text}`)

@@ -5,6 +5,8 @@ import { measureCard } from './measure'
 
 createApp(Gallery).mount('#app')
 Object.assign(window, {
+  drawDiagram: async (source: string) =>
+    (await import('@/document/diagram/renderDiagram')).renderDiagram(source, 'gallery', 0, 'default'),
   lessonOutcomes: async () => (await import('./arrange')).lessonOutcomes(),
   measureCard,
   hammer: async (...given: Parameters<typeof import('./hammer').hammer>) => (await import('./hammer')).hammer(...given),

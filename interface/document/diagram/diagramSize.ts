@@ -1,4 +1,4 @@
-import { diagramKind } from './diagramKind'
+import { diagramKind, isFlowchart } from './diagramKind'
 
 // Drawing holds up the whole window, and its cost grows faster than the diagram: these sizes take a few seconds.
 const mostItems = 700
@@ -63,34 +63,6 @@ function walkedDays(lines: string[]): number {
   )
 }
 
-/** A text may go on over many lines, and within quotes it may hold any sign. */
-const textBefore = (end: string) => `((?:"[^"]*"|(?!${end})[^"])*)`
-
-/** What a flowchart has between the names of its nodes. Only what is caught in a group is drawn. */
-const flowchartSigns = new RegExp(
-  [
-    // "direction" and "accTitle" can also name a node, and further on in a line any word can be a subgraph's title.
-    '(?:^|\\n) *(?:style +(\\S+)|(?:linkStyle|classDef|class) |direction +(?:TB|TD|BT|RL|LR)|acc(?:Title|Descr) *:)[^\\n;]*',
-    '<?(?:--+[-xo>]|==+[=xo>]|-?\\.+-[xo>]?|~~~+)',
-    `--${textBefore('--')}`,
-    `==${textBefore('==')}`,
-    `-\\.${textBefore('\\.-')}`,
-    `\\|${textBefore('\\|')}\\|?`,
-    `[[({>]${textBefore('[[\\](){}]')}`,
-    '"([^"]*)"',
-  ].join('|'),
-  'g',
-)
-
-const isFlowchart = (kind: string) => /^(?:flowchart|graph|swimlane)/.test(kind)
-
-/** The source cut where a drawn text ends: mostly with its line, in the lists of a chart at each comma. */
-function partsOf(source: string, kind: string): string[] {
-  if (!isFlowchart(kind)) return source.split(kind === 'xychart' ? /[\n,]/ : '\n')
-  const labels = [...source.matchAll(flowchartSigns)].map((groups) => groups.slice(1).join(''))
-  return [...labels, ...source.replace(flowchartSigns, '\n').split(/[\n;]/)]
-}
-
 /**
  * A text too wide for its place is measured anew for every word that is tried on a line, and a word for every letter:
  * the work grows with the square of both. Letters that are written as entities count for more.
@@ -98,17 +70,15 @@ function partsOf(source: string, kind: string): string[] {
 function measuring(source: string, kind: string): number {
   const effort = (texts: string[], least: number) =>
     sum(texts.map((text) => (text.length > least ? (text.length + 3 * count(text, /[<>&]/g)) ** 2 : 0)))
-  const parts = partsOf(source, kind)
+  const parts = source.split(kind === 'xychart' ? /[\n,]/ : '\n')
   const words = parts.flatMap((part) => part.split(/[\s"]+/))
   // Texts in signs, and the notes of states, may go on over many lines.
-  const texts = isFlowchart(kind)
-    ? parts
-    : [
-        ...parts,
-        ...source.split('"').filter((_, index) => index % 2),
-        ...(/^(?:mindmap|kanban)/.test(kind) ? (source.match(/[[({][^[\](){}]*/g) ?? []) : []),
-        ...(kind === 'statediagram' ? source.split(/\bnote\b/).filter((text) => /\bend\s?$/.test(text)) : []),
-      ]
+  const texts = [
+    ...parts,
+    ...source.split('"').filter((_, index) => index % 2),
+    ...(/^(?:mindmap|kanban)/.test(kind) ? (source.match(/[[({][^[\](){}]*/g) ?? []) : []),
+    ...(kind === 'statediagram' ? source.split(/\bnote\b/).filter((text) => /\bend\s?$/.test(text)) : []),
+  ]
   return effort(words, 30) + effort(texts, 200) / 8
 }
 
@@ -132,7 +102,8 @@ export function isTooLarge(text: string): boolean {
 
   const formulas = source.split('$$').filter((_, index) => index % 2)
   if (count(formulas.join(), /&|\\\\/g) > mostCells) return true
-  if (measuring(source, kind) > mostMeasuring) return true
+  // A flowchart has too many ways to write a text: its drawing ends when its time is over.
+  if (!isFlowchart(source) && measuring(source, kind) > mostMeasuring) return true
 
   let items = lines.length + count(source, /\s[&:]\s/g)
   if (kind === 'block') {

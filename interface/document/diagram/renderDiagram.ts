@@ -6,6 +6,7 @@ import { isC4Diagram } from './diagramKind'
 import { diagramFont, diagramSettings } from './diagramSettings'
 import { hideLabelSigns, showLabelSigns } from './labelSigns'
 import { sanitizeDiagramSvg } from './sanitizeDiagramSvg'
+import { TooLong, withinTime } from './withinTime'
 
 export type DiagramResult =
   | { status: 'ready'; svg: string }
@@ -23,6 +24,9 @@ function loadMermaid(): Promise<Mermaid> {
   loading.catch(() => (loading = undefined))
   return loading
 }
+
+/** The window stands still while a diagram is drawn. */
+const mostTime = 5000
 
 let lastRender: Promise<unknown> = Promise.resolve()
 let drawn = 0
@@ -76,14 +80,15 @@ async function draw(
   }
 
   try {
-    const { svg } = await mermaid.render(id, written)
+    const { svg } = await withinTime(mostTime, () => mermaid.render(id, written))
     const safe = sanitizeDiagramSvg(showLabelSigns(svg, source))
     return safe ? { status: 'ready', svg: safe } : { status: 'error', message: 'unsafe-svg' }
-  } catch {
+  } catch (error) {
+    if (error instanceof TooLong) return { status: 'invalid', message: 'too-large' }
     return { status: 'error', message: 'render-failed' }
   } finally {
     // A failed render may leave its workplace behind.
-    document.getElementById(`d${id}`)?.remove()
+    for (const left of document.querySelectorAll(`#d${id}, body > svg`)) left.remove()
   }
 }
 
