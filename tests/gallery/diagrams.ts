@@ -116,7 +116,7 @@ export const diagramSources: { source: string; theme?: DiagramTheme }[] = [
 /** Sources, and the texts that must be read in their drawings. */
 export const writtenDiagrams: [source: string, ...texts: string[]][] = [
   [
-    'flowchart LR\n  A{x >= 0} -- y<z --> B["#quot;a#quot; &amp; #35;1"] -->|да > нет| C>D > E]\n  style A fill:#fde68a;',
+    'flowchart LR\n  accTitle: 5" и больше\n  A{x >= 0} -- y<z --> B["#quot;a#quot; &amp; #35;1"] -->|да > нет| C>D > E]\n  style A fill:#fde68a;',
     'x >= 0',
     'y<z',
     '"a" & #1',

@@ -30,7 +30,8 @@ const hideAngles = (text: string) =>
 /** In a flowchart a text may stand without quotes within brackets and on edges, and go on over many lines. */
 const flowchartTexts = new RegExp(
   [
-    '^ *%%.*',
+    // These lines may hold a single quote.
+    '^ *(?:%%|acc(?:Title|Descr) *:).*',
     '"[^"]*"',
     '\\|[^"|]*\\|?',
     '[[({](?:"[^"]*"|[^\\])}|"])*',
