@@ -123,7 +123,7 @@ export const writtenDiagrams: [source: string, ...texts: string[]][] = [
     'да > нет',
     'D > E',
   ],
-  ['sequenceDiagram\n\u00a0\u00a0A->>B: a<b<br/><br/>и b > c', 'a<b', 'и b > c'],
+  ['sequenceDiagram\n\u00a0\u00a0participant A\n\tA->>B: a<b<br/><br/>и b > c', 'a<b', 'и b > c'],
   ['classDiagram\n  class Фигура["Фигура <T>"]\n  link Фигура "адрес"', 'Фигура <T>'],
   ['sankey-beta\n\nСолнце,"Растения, <все>",100', 'Солнце 100', 'Растения, <все> 100'],
   ['block-beta\n  a["x > 0"] space b\n  a -- "y < 0" --> b', 'x > 0', 'y < 0'],

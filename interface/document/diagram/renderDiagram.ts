@@ -34,6 +34,7 @@ let drawn = 0
 /** Pasted sources have spaces of many kinds, some without any width: the renderer takes them for letters. */
 const withPlainSpaces = (text: string) =>
   normalizeLineEnds(text)
+    .replaceAll('\t', '    ')
     .replace(/[\p{Z}\ufeff]/gu, ' ')
     .replace(/[\u200b\u2060]/g, '')
 
