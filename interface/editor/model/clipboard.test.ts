@@ -1,6 +1,8 @@
 import { describe, expect, it } from 'vitest'
-import { newDrawingNode } from '@/document/factories'
-import { imageBlock, localImage, sampleCard, textBlock } from '../sampleCards'
+import { newDrawingNode, newTableNode } from '@/document/factories'
+import type { ShapeNode, TextNode } from '@/document/types'
+import { imageBlock, localImage, sampleCard, shapeBlock, textBlock } from '../sampleCards'
+import { fitColors, groundOf } from './pastedColors'
 import { InternalClipboard } from './internalClipboard'
 import { insertImages, prepareImages } from './images'
 import { insertPastedText, pasteBlocks } from './pasteBlocks'
@@ -272,6 +274,47 @@ it('makes a text block of a web page, or of its plain text when nothing of it sh
     { content: { html: '<p><b>Да</b></p>' } },
     { content: { html: '<p>a</p><p>b</p>' }, x: 26 },
   ])
+})
+
+describe('colours of a page', () => {
+  const page = `<p style="color: rgb(0, 0, 0)">Как все, <b style="color: #fff">белое</b>, <i style="color: red">важное</i>
+    и <u style="background: yellow">яркое</u></p><h1 style="background: #203764; color: #fff">Шапка</h1>`
+  const words = readWords({ getData: (type) => (type === 'text/html' ? page : '') })
+  const tokens = (rich: string) => {
+    const text = document.createElement('div')
+    text.innerHTML = rich
+    return [...text.querySelectorAll<HTMLElement>('*')].flatMap(({ dataset, localName }) => {
+      const { colorToken, highlightToken } = dataset
+      return colorToken || highlightToken ? [[localName, colorToken, highlightToken]] : []
+    })
+  }
+  const red = ['i', 'coral-strong', undefined]
+
+  it('come along to a white card but for those that fit the page alone', () => {
+    const card = sampleCard()
+    insertPastedText(card, words, null)
+    const [text] = card.document.nodes as TextNode[]
+    expect(tokens(text!.content.html)).toEqual([red, ['u', undefined, 'yellow']])
+  })
+
+  it('can be read on a dark block and in a dark cell', () => {
+    const dark = shapeBlock('dark', { w: 44, h: 60 }) as ShapeNode
+    dark.style.fill = 'ink'
+    const card = sampleCard([dark])
+    insertPastedText(card, words, { x: 2, y: 2 })
+    const text = card.document.nodes.at(-1) as TextNode
+    expect(tokens(text.content.html)).toEqual([
+      ['b', 'white', undefined],
+      red,
+      ['u', undefined, 'yellow'],
+      ['h1', 'white', undefined],
+    ])
+
+    const table = newTableNode()
+    const cell = { nodeId: table.id, rowId: table.content.rows[0]!.id, columnId: table.content.columns[0]!.id }
+    const ground = groundOf(card.document, table, cell)
+    expect(tokens(fitColors(sanitizeRichText(words.html), ground))).toEqual([['u', 'ink', 'yellow']])
+  })
 })
 
 describe('images', () => {

@@ -7,6 +7,7 @@ import { isBlocked } from './selection'
 import type { Point } from '@/document/geometry'
 import { insertBlock, insertDrawing, keepInSight, placeCopies } from './blockOperations'
 import type { CopiedBlocks } from './internalClipboard'
+import { fitColors, groundOf } from './pastedColors'
 import { plainTextToParagraphs } from './pasteFormats'
 
 export type PasteRefusal = 'expired' | 'cross-card-image' | 'drawing-unavailable' | 'drawing-outside' | 'drawing-limit'
@@ -49,7 +50,11 @@ export function pasteBlocks(
 }
 
 /** A text block for pasted rich text, or for plain text where the rich form shows nothing. */
-export function insertPastedText(draft: CardBundle, { html = '', text = '' }, at: Point | null): string | null {
+export function insertPastedText(
+  { document }: CardBundle,
+  { html = '', text = '', own = false },
+  at: Point | null,
+): string | null {
   const rich = pastedRichText({ html, text })
   if (!rich) return null
   const plain = text || richTextToPlain(rich)
@@ -58,7 +63,9 @@ export function insertPastedText(draft: CardBundle, { html = '', text = '' }, at
   node.content.html = rich
   node.w = 40
   node.h = Math.max(8, 5 + 2 * lines)
-  return insertBlock(draft.document, node, at)
+  const id = insertBlock(document, node, at)
+  if (!own) node.content.html = fitColors(rich, groundOf(document, node))
+  return id
 }
 
 export function pastedRichText({ html = '', text = '' }): string {

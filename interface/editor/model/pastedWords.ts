@@ -1,5 +1,5 @@
 import { parseFragment, plainTextToRichText, richTextToPlain, toHtml } from '@/document/richText'
-import { parseColor } from '@/document/tokens'
+import { dropPageLook } from './pastedColors'
 import { keepFormulas, openSigns } from './pastedFormulas'
 import { element, keepLines } from './pastedLines'
 import { keepLists } from './pastedLists'
@@ -12,7 +12,7 @@ import { isCode, looksLikeTable, parseTabSeparated, pasteLimits, TABLE_TYPE, TEX
 export function readWords(data: Pick<DataTransfer, 'getData'>) {
   const text = data.getData('text/plain')
   const own = data.getData(TEXT_TYPE)
-  if (own) return { text: withoutTabs(text), html: own, tsv: '' }
+  if (own) return { text: withoutTabs(text), html: own, tsv: '', own: true }
   const markup = data.getData('text/html')
   const fragment = parseFragment(openSigns(markup), 'pasted')
   for (const end of fragment.querySelectorAll('.Apple-interchange-newline')) end.remove()
@@ -119,30 +119,3 @@ const tabSeparated = (rows: readonly (readonly string[])[]) =>
   rows
     .map((row) => row.map((cell) => (/["\t\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell)).join('\t'))
     .join('\n')
-
-/**
- * Browsers write the look of the whole page into every copied line. A background that most words share is the page's own,
- * not the author's marker, and colours made for a dark page can't be read on a card.
- */
-function dropPageLook(fragment: DocumentFragment) {
-  for (const bold of fragment.querySelectorAll<HTMLElement>('b, strong')) {
-    if (/^(normal|[1-5]00)$/.test(bold.style.fontWeight)) bold.replaceWith(...bold.childNodes)
-  }
-  const letters = new Map<string, number>()
-  const texts = document.createTreeWalker(fragment, NodeFilter.SHOW_TEXT)
-  for (let text = texts.nextNode(); text; text = texts.nextNode()) {
-    let around = text.parentElement
-    while (around && !backgroundOf(around)) around = around.parentElement
-    const background = around ? backgroundOf(around)! : ''
-    letters.set(background, (letters.get(background) ?? 0) + text.nodeValue!.trim().length)
-  }
-  const [own] = [...letters].sort(([, a], [, b]) => b - a)[0] ?? ['']
-  const dark = own !== '' && [1, 3, 5].every((at) => parseInt(own.slice(at, at + 2), 16) < 0x60)
-  for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) {
-    const background = backgroundOf(element)
-    if (background === own || background === '#ffffff') element.style.background = ''
-    if (dark) element.style.color = ''
-  }
-}
-
-const backgroundOf = ({ style }: HTMLElement) => parseColor(style.backgroundColor)

@@ -71,7 +71,7 @@ interface ClipboardParts {
 
 export function useClipboard(session: EditorSession, parts: ClipboardParts) {
   const editorInstanceId = crypto.randomUUID()
-  const { text, tables, images, drawing } = parts
+  const { text: writing, tables, images, drawing } = parts
 
   const isField = (target: EventTarget | null) =>
     target instanceof HTMLElement && target.closest('input, select, textarea, math-field') !== null
@@ -148,7 +148,7 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     }
     const files = [...data.files]
     const words = readWords(data)
-    const { text: plain, html, tsv } = words
+    const { text: plain, html, tsv, own } = words
     if (isEditable(event.target) && hasWords(words)) return
     const found = readMarker(data.getData(NODES_TYPE))
     const marker = found && internalClipboard.isCurrentPayload(found) ? found : null
@@ -172,10 +172,10 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
         insertTable(paste.rows)
         break
       case 'html':
-        insertText(paste.html, plain, paste.truncated)
+        insertText({ html: paste.html, text: plain, own }, paste.truncated)
         break
       case 'text':
-        insertText('', paste.text, paste.truncated)
+        insertText({ html: '', text: paste.text }, paste.truncated)
         break
       case 'unsupported':
         if (found) session.notify(messages.expired, 'warning')
@@ -210,17 +210,17 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     internalClipboard.replaceSelection({ groupedSourceIds: groups, nodes: next, sourceCardId: copied.sourceCardId })
   }
 
-  function insertText(html: string, plain: string, truncated = false) {
-    const cut = plain.slice(0, pasteLimits.maxTextCharacters)
+  function insertText(words: { html: string; text: string; own?: boolean }, truncated = false) {
+    const text = words.text.slice(0, pasteLimits.maxTextCharacters)
     let id: string | null = null
     const added = session.commit(
-      (draft) => (id = insertPastedText(draft, { html, text: cut }, session.pastePoint.value)),
+      (draft) => (id = insertPastedText(draft, { ...words, text }, session.pastePoint.value)),
     )
     if (!id) return session.notify(unsupportedMessage, 'error')
     // A full card has said so.
     if (!added) return
     session.selectIds([id])
-    if (truncated || cut.length < plain.length) session.notify(truncatedMessage, 'warning')
+    if (truncated || text.length < words.text.length) session.notify(truncatedMessage, 'warning')
   }
 
   function insertTable(rows: readonly (readonly string[])[]) {
@@ -235,7 +235,7 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     if (!data || !hasWords(readWords(data))) return
     event.preventDefault()
     event.stopPropagation()
-    text.paste(data)
+    writing.paste(data)
   }
 
   function onCellPaste(cell: TableCellAddress, event: ClipboardEvent) {

@@ -5,6 +5,7 @@ import { editedRichText, tidyEditable } from '@/document/text/richTextView'
 import type { CardNode } from '@/document/types'
 import { letterOf } from '@/shared/fieldKeys'
 import { pastedRichText } from '../model/pasteBlocks'
+import { fitColors, groundOf } from '../model/pastedColors'
 import { cutHtml, pasteLimits, truncatedMessage } from '../model/pasteFormats'
 import { readWords } from '../model/pastedWords'
 import { setCellHtml } from '../model/tableOperations'
@@ -314,8 +315,10 @@ export function useTextEditing(session: EditorSession) {
       const words = readWords(data)
       const { html, truncated } = cutHtml(words.html)
       const text = words.text.slice(0, pasteLimits.maxTextCharacters)
-      const rich = pastedRichText({ html, text })
-      if (!rich) return false
+      const pasted = pastedRichText({ html, text })
+      const node = session.editingNode.value
+      if (!pasted || !node) return false
+      const rich = words.own ? pasted : fitColors(pasted, groundOf(session.document.value, node, cell.value))
       if (truncated || text.length < words.text.length) session.notify(truncatedMessage, 'warning')
       // One pasted line joins the line it is pasted into.
       const single = /^<p>((?:(?!<\/?p\b).)*)<\/p>$/s.exec(rich)
