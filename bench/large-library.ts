@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { createHash } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Run } from './window'
@@ -113,6 +113,23 @@ export function fillAccount(profile: string) {
     join(profile, 'session.sqlite3'),
     cards.replaceAll("'01ARZ3NDEKTSV4RRF000000000'", 'NULL') + thumbnails + records,
   )
+}
+
+/** Keeps a download of 250 MB in the profile: a thousand images. */
+export function addDownload(data: string) {
+  const profile = join(data, 'ru.sorvela.desktop')
+  const images = Array.from({ length: 1000 }, () => {
+    const bytes = randomBytes(250_000)
+    const bytesHash = createHash('sha256').update(bytes).digest('hex')
+    writeFileSync(join(profile, 'assets-v1', bytesHash), bytes)
+    return bytesHash
+  })
+  const download = `INSERT INTO local_deck_downloads(scope,deck_id,title,state,thumbnails_complete)
+    SELECT id,'download','Атлас','ready',1 FROM workspace;
+    INSERT INTO local_download_assets
+    SELECT workspace.id,'download',value,json_object('bytesHash',value,'byteCount',250000)
+    FROM workspace, json_each('${JSON.stringify(images)}');`
+  write(join(profile, 'session.sqlite3'), download)
 }
 
 /** Gives the profile in `data` a library as it is after years, with all its ratings or without any. */

@@ -1,5 +1,5 @@
 import { median, type Figure } from './figures'
-import { fillLibrary } from './large-library'
+import { addDownload, fillLibrary } from './large-library'
 import { withWindows } from './window'
 
 /** From the start of the process to the painted tiles of the library, against a bare web view with one line of text. */
@@ -19,8 +19,11 @@ export default async (): Promise<Figure[]> =>
     const small = await measure()
     await fillLibrary(run, data, { rated: true })
     const large = await measure()
+    addDownload(data)
+    const downloads = await measure()
     return [
       { name: 'start', aim: 1.25, ...small },
       { name: 'start, large library', aim: 1.4, ...large },
+      { name: 'start, with downloads', aim: 1.4, ...downloads },
     ]
   })

@@ -25,6 +25,9 @@ Answer import_deck_archive(const Caller&, const Arguments&);
 Answer save_archive_export(const Caller&, const Arguments&);
 
 // library.cpp
+// Once the first screen stands: reads all downloaded images, of which the start has looked only at the size. Damaged
+// ones are brought again.
+void look_at_images(Desktop& desktop);
 Answer local_library(const Caller&, const Arguments&);
 Answer open_sync_card_window(const Caller&, const Arguments&);
 Answer read_image_drop(const Caller&, const Arguments&);

@@ -1,10 +1,13 @@
 // Commands that work on the material of this device. They fail with an error object.
+#include <algorithm>
+
 #include "base/base64.h"
 #include "base/identifier.h"
 #include "commands/handlers.h"
 #include "commands/wrappers.h"
 #include "files/user_files.h"
 #include "incident/operation.h"
+#include "library/downloads/roots.h"
 #include "thumbnail_render/renderer.h"
 
 namespace commands {
@@ -53,6 +56,25 @@ void tell_other_windows(Desktop& desktop, const std::string& sender) {
 }
 
 }  // namespace
+
+void look_at_images(Desktop& desktop) {
+    std::filesystem::path folder;
+    const auto files = local_command(desktop, [&](auto& local) -> session::Result<std::vector<std::string>> {
+        folder = local.library().images();
+        TRY_LET(auto hashes, library::downloads::checked_files(local.store().connection()));
+        return hashes;
+    });
+    if (!files) return;
+    const auto whole = [&](const std::string& hash) {
+        return desktop.closing || library::assets::verified_bytes(folder, hash);
+    };
+    if (std::ranges::all_of(*files, whole)) return;
+    const auto checked = local_command(desktop, [&](auto& local) -> session::Result<void> {
+        TRY(library::downloads::check_files(local.store().connection(), folder, library::assets::Look::AtBytes));
+        return {};
+    });
+    if (checked) tell_other_windows(desktop, "");
+}
 
 Answer local_library(const Caller& caller, const Arguments& arguments) {
     TRY_LET(const auto identity, arguments.read<session::LibraryContext>("identity"));

@@ -30,6 +30,7 @@ Answer desktop_started(const Caller& caller, const Arguments&) {
     incident::watch_signals(caller.desktop.data_directory, caller.desktop.known_schema());
     if (!recovery::mark_started(caller.desktop.data_directory))
         return std::unexpected("Не удалось завершить запуск профиля.");
+    window_shell::Shell::work([&desktop = caller.desktop] { look_at_images(desktop); });
     return nullptr;
 }
 

@@ -131,7 +131,11 @@ std::optional<std::string> verified_bytes(const std::filesystem::path& directory
     return std::move(*bytes);
 }
 
-bool verified(const std::filesystem::path& directory, std::string_view hash, std::uint64_t byte_count) {
+bool verified(const std::filesystem::path& directory, std::string_view hash, std::uint64_t byte_count, Look look) {
+    if (look == Look::AtSize) {
+        std::error_code error;
+        return is_hash(hash) && std::filesystem::file_size(directory / hash, error) == byte_count && !error;
+    }
     const auto bytes = verified_bytes(directory, hash);
     return bytes && bytes->size() == byte_count;
 }

@@ -29,7 +29,11 @@ bool is_hash(std::string_view text);
 
 // A missing or damaged file reads as none.
 std::optional<std::string> verified_bytes(const std::filesystem::path& directory, std::string_view hash);
-bool verified(const std::filesystem::path& directory, std::string_view hash, std::uint64_t byte_count);
+// How well a file is looked at. Its size shows at once whether it is there and whole; only reading it, whether it is
+// damaged, and of many files that takes seconds.
+enum class Look { AtSize, AtBytes };
+bool verified(const std::filesystem::path& directory, std::string_view hash, std::uint64_t byte_count,
+              Look look = Look::AtBytes);
 // As a data URL.
 std::optional<std::string> read(const std::filesystem::path& directory, std::string_view hash,
                                 std::string_view mime_type);

@@ -69,7 +69,7 @@ Result<Library> Library::open(sql::Connection& connection, const std::filesystem
         TRY(files::sync_directory(data_directory));
     }
     TRY(assets::recover(connection, library.images_, assets::Unused::SetAside));
-    TRY(downloads::check_files(connection, library.images_));
+    TRY(downloads::check_files(connection, library.images_, assets::Look::AtSize));
     return library;
 }
 

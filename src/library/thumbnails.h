@@ -11,6 +11,7 @@
 #include "base/json.h"
 #include "base/library_error.h"
 #include "base/sqlite.h"
+#include "library/assets.h"
 #include "library/workspace.h"
 
 // The small images of cards and decks. The interface draws them; here they are checked, stored and read back.
@@ -51,13 +52,15 @@ struct Command {
 [[nodiscard]] Result<std::vector<Json>> targets(sql::Connection& connection, const std::filesystem::path& images,
                                                 std::int64_t scope, const std::optional<std::string>& root,
                                                 const std::vector<std::string>& skip, std::size_t limit,
-                                                bool exclude_notes, const std::vector<std::string>& first = {});
+                                                bool exclude_notes, const std::vector<std::string>& first = {},
+                                                assets::Look look = assets::Look::AtBytes);
 // Once after an update that draws cards differently: every image drawn on this device becomes a target again, and is
 // shown until its successor is there.
 [[nodiscard]] Result<void> outdate_former_images(sql::Connection& connection);
 // The first target of a download root that still lacks its image.
 [[nodiscard]] Result<std::vector<Json>> pending(sql::Connection& connection, const std::filesystem::path& images,
-                                                std::int64_t scope, const std::string& root);
+                                                std::int64_t scope, const std::string& root,
+                                                assets::Look look = assets::Look::AtBytes);
 
 // Whether a card of a download root may be drawn although the library does not show it (yet). Conflict when it is no
 // card of the root, or the root is not ready for images.

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { newId } from '../server/account/ids.mjs'
@@ -239,6 +239,19 @@ test('a kill at any step leaves the deck as it was, and the next start brings th
     known = title
   }
 }, 180_000)
+
+test('an image that was damaged on the disk comes anew after the next start', async () => {
+  await offerDeck()
+  await signIn()
+  await isHere()
+  await app.find('text=Библиотека синхронизирована')
+  const file = join(app.profile, 'assets-v1', pictured.bytesHash)
+  const whole = readFileSync(file)
+  writeFileSync(file, Buffer.concat([whole.subarray(0, -1), Buffer.from('?')]))
+  await app.restart()
+  await expect.poll(() => readFileSync(file).equals(whole), { timeout: 30_000 }).toBe(true)
+  await isHere()
+})
 
 test('a deck that can not be kept says why, and comes when it can', async () => {
   server.do.set!({ downloadQuota: 10_000 })

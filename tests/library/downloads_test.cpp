@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "base/base64.h"
 #include "library/assets.h"
 #include "library/downloads/capacity.h"
 #include "library/downloads/command.h"
+#include "library/downloads/roots.h"
 #include "support/card_table.h"
 #include "sync/exchange.h"
 
@@ -508,17 +511,27 @@ TEST(Downloads, TakeAnImageThatComesLate) {
     EXPECT_EQ(device.state(), "ready");
 }
 
-TEST(Downloads, GoToRepairWhenAnImageIsLost) {
-    Device device;
-    const std::string image = picture("a large one");
-    const Json::Array all{Device::read_only_deck(1), Device::offered_card(card_id, 1, {reference(image)})};
-    device.ask(Device::queue());
-    device.stage_all(all);
-    device.ask(Device::write(image, reference(image)));
-    device.ask(device.activate(all));
-    device.draw_thumbnails();
-    device.ask(device.verify(all));
-    std::filesystem::remove(device.directory.path() / "assets-v1" / store::fingerprint(image));
-    must(library::Library::open(device.connection(), device.directory));
-    EXPECT_EQ(device.state(), "repair");
+TEST(Downloads, GoToRepairWhenAnImageIsLostOrDamaged) {
+    using Harm = void (*)(const std::filesystem::path&);
+    constexpr Harm lose = [](const auto& file) { std::filesystem::remove(file); };
+    constexpr Harm cut = [](const auto& file) { std::filesystem::resize_file(file, 10); };
+    constexpr Harm change = [](const auto& file) { std::fstream(file, std::ios::in | std::ios::out).put('?'); };
+    for (const Harm harm : {lose, cut, change}) {
+        Device device;
+        const std::string image = picture("a large one");
+        const Json::Array all{Device::read_only_deck(1), Device::offered_card(card_id, 1, {reference(image)})};
+        device.ask(Device::queue());
+        device.stage_all(all);
+        device.ask(Device::write(image, reference(image)));
+        device.ask(device.activate(all));
+        device.draw_thumbnails();
+        device.ask(device.verify(all));
+        const auto images = device.directory.path() / "assets-v1";
+        harm(images / store::fingerprint(image));
+        // The start finds what it can without reading the files.
+        must(library::Library::open(device.connection(), device.directory));
+        EXPECT_EQ(device.state(), harm == change ? "ready" : "repair");
+        must(library::downloads::check_files(device.connection(), images, library::assets::Look::AtBytes));
+        EXPECT_EQ(device.state(), "repair");
+    }
 }

@@ -1,6 +1,5 @@
 #include "library/downloads/roots.h"
 
-#include "library/assets.h"
 #include "library/thumbnails.h"
 #include "library/workspace.h"
 
@@ -25,42 +24,49 @@ Result<std::vector<Json>> library_programs(sql::Connection& connection, std::int
 }
 
 Result<std::vector<Json>> missing_images(sql::Connection& connection, const std::filesystem::path& images,
-                                         std::int64_t scope, const std::string& root) {
+                                         std::int64_t scope, const std::string& root, assets::Look look) {
     TRY_LET(auto references,
             connection.rows<Json>("SELECT reference FROM local_download_assets WHERE scope=? AND deck_id=?"
                                   " AND json_extract(reference,'$.undeliverable') IS NULL ORDER BY bytes_hash",
                                   scope, root));
     std::erase_if(references, [&](const Json& reference) {
         return assets::verified(images, reference["bytesHash"].text(),
-                                reference["byteCount"].unsigned_integer().value_or(0));
+                                reference["byteCount"].unsigned_integer().value_or(0), look);
     });
     return references;
 }
 
-Result<void> check_files(sql::Connection& connection, const std::filesystem::path& images,
-                         std::optional<std::int64_t> scope) {
+Result<void> check_files(sql::Connection& connection, const std::filesystem::path& images, assets::Look look) {
     TRY_LET(const auto roots,
             connection.rows<Json>("SELECT json_object('scope',scope,'id',deck_id,'state',state,"
                                   "'thumbnailsComplete',thumbnails_complete) FROM local_deck_downloads"
-                                  " WHERE state IN ('ready','checking') AND (?1 IS NULL OR scope=?1)",
-                                  scope));
+                                  " WHERE state IN ('ready','checking')"));
     for (const Json& root : roots) {
         const auto owner = root["scope"].integer();
         if (!owner) return std::unexpected(LibraryError::Storage);
         const std::string id(root["id"].text());
-        TRY_LET(const auto files, missing_images(connection, images, *owner, id));
+        TRY_LET(const auto files, missing_images(connection, images, *owner, id, look));
         if (!files.empty()) {
             TRY(connection.run("UPDATE local_deck_downloads SET state='repair' WHERE scope=? AND deck_id=?", *owner,
                                id));
             TRY(raise_workspace_revision(connection, *owner));
         } else if (root["state"].text() == "ready" && root["thumbnailsComplete"] == Json(1)) {
-            TRY_LET(const auto undrawn, thumbnails::pending(connection, images, *owner, id));
+            TRY_LET(const auto undrawn, thumbnails::pending(connection, images, *owner, id, look));
             if (undrawn.empty()) continue;
             TRY(connection.run("UPDATE local_deck_downloads SET thumbnails_complete=0 WHERE scope=? AND deck_id=?",
                                *owner, id));
         }
     }
     return {};
+}
+
+Result<std::vector<std::string>> checked_files(sql::Connection& connection) {
+    return connection.rows<std::string>(
+        "SELECT a.bytes_hash FROM local_download_assets a JOIN local_deck_downloads d USING(scope,deck_id)"
+        " WHERE d.state IN ('ready','checking') AND json_extract(a.reference,'$.undeliverable') IS NULL"
+        " UNION SELECT t.bytes_hash FROM local_download_members m JOIN local_deck_downloads d USING(scope,deck_id)"
+        " JOIN local_thumbnails t ON t.scope=m.scope AND t.kind=m.kind AND t.entity_id=m.entity_id"
+        " WHERE d.state IN ('ready','checking')");
 }
 
 }  // namespace library::downloads

@@ -9,6 +9,7 @@
 #include "base/json.h"
 #include "base/library_error.h"
 #include "base/sqlite.h"
+#include "library/assets.h"
 
 // When a downloaded program may be shown and used, over `local_deck_downloads d`. A root that waits for decks the
 // user took back stays usable meanwhile.
@@ -26,9 +27,12 @@ namespace library::downloads {
 
 // The images of a download root that are not on this device, but for those that the server can't deliver.
 [[nodiscard]] Result<std::vector<Json>> missing_images(sql::Connection& connection, const std::filesystem::path& images,
-                                                       std::int64_t scope, const std::string& root);
-// Sends downloads with missing or damaged images to repair: all of them, or those of one scope.
+                                                       std::int64_t scope, const std::string& root,
+                                                       assets::Look look = assets::Look::AtBytes);
+// Sends downloads with missing or damaged images to repair.
 [[nodiscard]] Result<void> check_files(sql::Connection& connection, const std::filesystem::path& images,
-                                       std::optional<std::int64_t> scope = {});
+                                       assets::Look look);
+// The hashes of all images that this check looks at.
+[[nodiscard]] Result<std::vector<std::string>> checked_files(sql::Connection& connection);
 
 }  // namespace library::downloads

@@ -1,4 +1,3 @@
-#include "library/assets.h"
 #include "library/thumbnails.h"
 #include "library/visibility.h"
 
@@ -83,7 +82,8 @@ Result<Root> find_root(sql::Connection& connection, std::int64_t scope, const st
 
 Result<std::vector<Json>> targets(sql::Connection& connection, const std::filesystem::path& images, std::int64_t scope,
                                   const std::optional<std::string>& root, const std::vector<std::string>& skip,
-                                  std::size_t limit, bool exclude_notes, const std::vector<std::string>& first) {
+                                  std::size_t limit, bool exclude_notes, const std::vector<std::string>& first,
+                                  assets::Look look) {
     bool any_visibility = false, program = false, any_revision = false;
     if (root) {
         TRY_LET(const Root place, find_root(connection, scope, *root));
@@ -100,7 +100,8 @@ Result<std::vector<Json>> targets(sql::Connection& connection, const std::filesy
         if (!row) break;
         TRY_LET(const auto hash, rows.optional_text(1));
         TRY_LET(const auto byte_count, rows.optional_integer(2));
-        if (hash && byte_count && assets::verified(images, *hash, static_cast<std::uint64_t>(*byte_count))) continue;
+        if (hash && byte_count && assets::verified(images, *hash, static_cast<std::uint64_t>(*byte_count), look))
+            continue;
         TRY_LET(const std::string text, rows.text(0));
         TRY_LET(Json target, Json::parse(text));
         found.push_back(std::move(target));
@@ -121,8 +122,8 @@ Result<void> outdate_former_images(sql::Connection& connection) {
 }
 
 Result<std::vector<Json>> pending(sql::Connection& connection, const std::filesystem::path& images, std::int64_t scope,
-                                  const std::string& root) {
-    return targets(connection, images, scope, root, {}, 1, true);
+                                  const std::string& root, assets::Look look) {
+    return targets(connection, images, scope, root, {}, 1, true, {}, look);
 }
 
 }  // namespace library::thumbnails
