@@ -11,8 +11,6 @@ export interface ReportRequest {
   message?: string
   failure?: string
   retry?: { label: string; run: () => void }
-  /** The screen can't be used: the dialog offers no way back to it. */
-  blocking?: boolean
   isCurrent?: () => boolean
 }
 export type IncidentDialogRequest = ReportRequest | { showDrafts: true }

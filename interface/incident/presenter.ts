@@ -1,4 +1,4 @@
-import { shallowReactive, watch } from 'vue'
+import { watch } from 'vue'
 import type { RouteLocationNormalizedLoaded } from 'vue-router'
 import type { PresentedError } from '@/shared/errorPresenter'
 import type { useUiStore } from '@/shared/ui'
@@ -14,23 +14,15 @@ const askAfterRetry =
 const offline = 'Нет подключения к интернету. Отчёт можно сохранить в файл.'
 const toastMs = 10_000
 
-/** Turns the error blocks of the screens into toasts and, where a screen is lost, into the incident dialog. */
+/** Turns the error blocks of the screens into toasts, which lead to the incident dialog. */
 export function createErrorPresenter(
   transport: IncidentTransport,
   route: RouteLocationNormalizedLoaded,
   ui: ReturnType<typeof useUiStore>,
 ) {
-  const blocking = shallowReactive(new Set<ReportRequest>())
   let toast: { signature: string; owner: ReportRequest } | undefined
 
   const isCurrent = (request: ReportRequest) => request.isCurrent?.() ?? true
-  function showBlocking() {
-    const open = incidentDialog.value as ReportRequest | undefined
-    if (open?.blocking && blocking.has(open) && isCurrent(open)) return
-    const next = [...blocking].find(isCurrent)
-    if (next) incidentDialog.value = next
-    else if (open?.blocking) incidentDialog.value = undefined
-  }
   const isShown = () => toast !== undefined && ui.toastOpen && ui.toastAction?.label === 'Подробнее'
   function hideToast() {
     if (isShown()) ui.hideToast()
@@ -41,7 +33,6 @@ export function createErrorPresenter(
     hideToast()
     const open = incidentDialog.value as ReportRequest | undefined
     if (open?.isCurrent && !open.isCurrent()) incidentDialog.value = undefined
-    showBlocking()
   })
 
   return function present(presented: PresentedError): () => void {
@@ -59,17 +50,7 @@ export function createErrorPresenter(
       failure: presented.message || incidentFailureText(classification, error),
       message: navigator.onLine === false ? offline : retry ? askAfterRetry : askToReport,
       retry,
-      blocking: presented.blocking,
       isCurrent: () => sameAccount() && route.path === path && presented.isCurrent(),
-    }
-
-    if (presented.blocking) {
-      blocking.add(request)
-      showBlocking()
-      return () => {
-        blocking.delete(request)
-        showBlocking()
-      }
     }
 
     const signature = JSON.stringify([path, presented.title, classification])

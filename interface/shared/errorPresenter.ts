@@ -5,8 +5,6 @@ export interface PresentedError {
   title: string
   message?: string
   error: unknown
-  /** The screen can't be used until this is settled. */
-  blocking: boolean
   retry?: { label: string; run: () => void }
   /** Whether the block still shows this error. */
   isCurrent: () => boolean
