@@ -1,7 +1,7 @@
 import { createMemoryHistory, createRouter, type RouteLocation, type RouteRecordRaw } from 'vue-router'
 import { loadCardEditor } from '@/library/cardEditor'
 import LibraryMaterials from '@/library/LibraryMaterials.vue'
-import ProgramMaterials from '@/program/ProgramMaterials.vue'
+import AddressedProgram from '@/program/AddressedProgram.vue'
 import { useUiStore } from '@/shared/ui'
 import { website } from '@/native/bridge'
 import MainWindow from './MainWindow.vue'
@@ -84,7 +84,7 @@ const screens: RouteRecordRaw[] = [
     path: '/library/decks/:deckId/print',
     component: () => import('@/library/DeckPrintPage.vue'),
   },
-  { path: '', component: ProgramMaterials, children: materialScreens },
+  { path: '', component: AddressedProgram, children: materialScreens },
   { name: 'library.program', path: '/library/programs/:participationId', component: ProgramRoute, ...account },
   {
     name: 'library.program.route',

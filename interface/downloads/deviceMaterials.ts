@@ -6,7 +6,7 @@ import type { DeviceMaterials } from '@/profile/profile'
 import type { DeviceActions } from '@/library/materials'
 import type { DeckView, ProgramSummary } from '@/material/types'
 import { useUiStore } from '@/shared/ui'
-import { isComplete, isOnDevice, type Inventory } from '@/sync/inventory'
+import { isOnDevice, isUsable, type Inventory } from '@/sync/inventory'
 import type { LibrarySync } from '@/sync/librarySync'
 
 export interface DeckPlace {
@@ -92,10 +92,7 @@ export function accountMaterials(account: Account, sync: LibrarySync, builtIn: D
   const report = (work: Promise<unknown>) =>
     void work.catch((error) => useUiStore().showToast(errorText(error), 'error'))
 
-  const canOpenProgram = (summary: ProgramSummary) => {
-    const download = program(summary)
-    return download !== undefined && (isComplete(download) || Boolean(download.cachedProgram))
-  }
+  const canOpenProgram = (summary: ProgramSummary) => isUsable(program(summary))
   return {
     deckActions,
     canOpenDeck: ({ id }) =>

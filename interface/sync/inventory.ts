@@ -28,7 +28,7 @@ export interface DownloadItem {
   state: DownloadState
   thumbnailsComplete: number
   /** Usable as it was before, while a newer state is on its way. */
-  cachedProgram: number
+  cached: number
   /** Images that the server couldn't deliver: their cards are here without them. */
   undeliverable?: number
 }
@@ -40,6 +40,9 @@ export const expectedItems = ({ items, expected }: Inventory) => {
 
 export const isComplete = (item: DownloadItem) => item.state === 'ready' && Boolean(item.thumbnailsComplete)
 
+export const isUsable = (item: DownloadItem | undefined) =>
+  item !== undefined && (isComplete(item) || Boolean(item.cached))
+
 /**
  * Whether a deck can be opened on this device. The user's own come with synchronisation; a download only completes them,
  * and must not take away what was made here while it waits or when it fails.
@@ -47,11 +50,7 @@ export const isComplete = (item: DownloadItem) => item.state === 'ready' && Bool
 export function isOnDevice(deck: string, { items, excluded, editable, protected: unsent }: Inventory) {
   if (excluded.includes(deck)) return false
   const download = items.find(({ id }) => id === deck)
-  return (
-    (download !== undefined && (isComplete(download) || Boolean(download.cachedProgram))) ||
-    unsent.includes(deck) ||
-    editable.includes(deck)
-  )
+  return isUsable(download) || unsent.includes(deck) || editable.includes(deck)
 }
 
 const mib = 1024 * 1024

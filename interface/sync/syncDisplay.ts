@@ -5,7 +5,7 @@ import { useSavedChoice } from '@/library/useSavedChoice'
 import type { DeckView, ProgramSummary } from '@/material/types'
 import DesktopLibrarySync from './DesktopLibrarySync.vue'
 import DesktopOfflineDeck from './DesktopOfflineDeck.vue'
-import { isComplete, isOnDevice } from './inventory'
+import { isOnDevice, isUsable } from './inventory'
 import type { LibrarySync } from './librarySync'
 
 /** What the library's screens show of a synchronisation. */
@@ -44,8 +44,9 @@ export function createSyncDisplay(sync: LibrarySync): SyncDisplay {
     }),
     programStatus: markRaw(({ program }: { program: ProgramSummary }) => {
       const download = sync.state.inventory?.items.find(({ id }) => id === program.id)
-      const ready = download !== undefined && (isComplete(download) || Boolean(download.cachedProgram))
-      return h(DesktopOfflineDeck, { material: material(program.id, !program.access.allowed, ready, false) })
+      return h(DesktopOfflineDeck, {
+        material: material(program.id, !program.access.allowed, isUsable(download), false),
+      })
     }),
   }
   return display

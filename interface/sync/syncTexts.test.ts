@@ -5,7 +5,7 @@ import { presentFailure, syncNotices, type FailedEdit, type NoticeInput } from '
 import { materialStatus, panelStatus, type MaterialInput, type PanelInput } from './panelStatus'
 
 const item = (id: string, state: DownloadItem['state'], more: Partial<DownloadItem> = {}): DownloadItem => ({
-  ...{ id, state, kind: 'deck', title: id, thumbnailsComplete: 1, cachedProgram: 0 },
+  ...{ id, state, kind: 'deck', title: id, thumbnailsComplete: 1, cached: 0 },
   ...more,
 })
 const inventory = (...items: DownloadItem[]): Inventory => ({

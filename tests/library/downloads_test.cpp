@@ -345,12 +345,12 @@ TEST(Downloads, KeepWhatIsUsableUntilTheNextStateIsWhole) {
                              Device::offered_card(card_id, 2, {}, "Новая")};
     device.stage_all(second, "s2");
     EXPECT_EQ(device.shown(), "Карточка,Вторая");
-    EXPECT_EQ((*device.ask({{"type", "list"}})["items"].items())[0]["cachedProgram"], Json(1));
+    EXPECT_EQ((*device.ask({{"type", "list"}})["items"].items())[0]["cached"], Json(1));
     device.ask(device.activate(second, "s2"));
     EXPECT_EQ(device.titles("local_cards"), "Новая");
     // The connection may end here.
     EXPECT_EQ(device.shown(), "Новая");
-    EXPECT_EQ((*device.ask({{"type", "list"}})["items"].items())[0]["cachedProgram"], Json(1));
+    EXPECT_EQ((*device.ask({{"type", "list"}})["items"].items())[0]["cached"], Json(1));
     device.draw_thumbnails();
     device.ask(device.verify(second));
     EXPECT_EQ(device.shown(), "Новая");

@@ -17,9 +17,9 @@ Result<Json> list(const Workspace& workspace) {
         "'offset',next_offset,'complete',complete,'expiresAt',expires_at,'manifest',json(manifest),"
         "'checksum',checksum,'snapshotCursor',snapshot_cursor,'verifiedCursor',verified_cursor,"
         "'thumbnailsComplete',thumbnails_complete,"
-        // Of decks, too: usable as it was before the download that is under way. The user's own decks change with
-        // synchronisation, so a download only completes them.
-        "'cachedProgram',d.state!='ready' AND ((" USABLE_PROGRAM_ROOT ") OR (d.root_kind='deck'"
+        // Usable as it was before the download that is under way. The user's own decks change with synchronisation, so
+        // a download only completes them.
+        "'cached',d.state!='ready' AND ((" USABLE_PROGRAM_ROOT ") OR (d.root_kind='deck'"
         " AND ((d.thumbnails_complete=1 AND d.state IN ('stale','queued','checking','failed','no_space','quota'))"
         " OR (d.state='checking' AND NOT EXISTS(SELECT 1 FROM local_download_only o"
         " WHERE o.scope=d.scope AND o.kind='deck' AND o.entity_id=d.deck_id)))"
