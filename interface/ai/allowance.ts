@@ -11,7 +11,7 @@ const moment = onFirstUse(
 )
 
 export const formatUnits = (units: number) => `${number().format(units)} AI-ед.`
-export const formatMoment = (iso: string | null | undefined) => {
+const formatMoment = (iso: string | null | undefined) => {
   const time = Date.parse(iso ?? '')
   return Number.isNaN(time) ? '' : moment().format(time)
 }

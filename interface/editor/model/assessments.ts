@@ -66,7 +66,7 @@ export interface OpenQuestion {
   form: QuestionForm
 }
 
-export type QuestionErrors = Partial<Record<'prompt' | 'answer' | 'items' | 'context', string>>
+export type QuestionErrors = Partial<Record<'prompt' | 'answer' | 'items', string>>
 
 export const newQuizItem = (isCorrect = false): QuizItem => ({
   clientKey: newIdentifier('quiz_item'),
