@@ -8,6 +8,7 @@ export function correctDiagram(svg: SVGSVGElement, source: string): void {
   else if (diagramKind(source) === 'sankey') fitViewBox(svg)
   else {
     for (const name of svg.querySelectorAll<SVGTextElement>('text.task, text.journey-section')) wrap(name)
+    for (const name of svg.querySelectorAll<SVGTextElement>('text.taskText')) putBeside(name)
     showWholeTexts(svg)
   }
 }
@@ -56,6 +57,16 @@ function wrap(name: SVGTextElement): void {
     return tspan
   })
   name.replaceChildren(...written)
+}
+
+/** A plan counts free days for the place of a name, though the bar leaves them out: white words would stand on white. */
+function putBeside(name: SVGTextElement): void {
+  const id = CSS.escape(name.id.replace(/-text$/, ''))
+  const bar = name.ownerSVGElement!.querySelector<SVGRectElement>(`rect#${id}`)
+  if (!bar || name.getComputedTextLength() <= bar.width.baseVal.value) return
+  name.setAttribute('x', String(bar.x.baseVal.value + bar.width.baseVal.value + 5))
+  const classes = name.getAttribute('class')!.replace('taskText ', 'taskTextOutsideRight ')
+  name.setAttribute('class', classes.replace(/taskText(\d)/, 'taskTextOutside$1'))
 }
 
 /** Some kinds write beyond the edges of their own drawing. */
