@@ -22,14 +22,22 @@ export interface Place {
 
 /** The field tells of the sign at each offset how deep it lies. Every group begins with an empty one. */
 export function placeOf(field: MathfieldElement): Place {
-  const depthAt = (offset: number) => field.getElementInfo(offset)?.depth ?? -1
-  const latexAt = (offset: number) => field.getElementInfo(offset)?.latex ?? ''
+  // The field also measures where the sign is drawn, which takes its time.
+  const known: ReturnType<MathfieldElement['getElementInfo']>[] = []
+  const sign = (offset: number) => (known[offset] ??= field.getElementInfo(offset))
+  const depthAt = (offset: number) => sign(offset)?.depth ?? -1
+  const latexAt = (offset: number) => sign(offset)?.latex ?? ''
   const depth = depthAt(field.position)
   const begins = (offset: number) => depthAt(offset) === depth && !latexAt(offset)
 
   const before: string[] = []
   let start = field.position
-  for (; start > 0 && !begins(start); start--) if (depthAt(start) === depth) before.unshift(latexAt(start))
+  // Nothing ends at the top of a formula: there the last signs tell enough.
+  for (; start > 0 && !begins(start) && (depth || before.length < 20); start--)
+    if (depthAt(start) === depth) before.unshift(latexAt(start))
+  if (!depth)
+    return { before, isLast: false, holder: '', base: [], isFirst: true, isUpper: false, from: 0, start, end: 0 }
+
   let last = field.position
   while (depthAt(last + 1) >= depth && !begins(last + 1)) last++
   let end = last
