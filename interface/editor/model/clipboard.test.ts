@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest'
 import { newDrawingNode, newTableNode } from '@/document/factories'
-import type { ShapeNode, TextNode } from '@/document/types'
+import type { ShapeNode, TableNode, TextNode } from '@/document/types'
 import { imageBlock, localImage, sampleCard, shapeBlock, textBlock } from '../sampleCards'
 import { fitColors, groundOf } from './pastedColors'
 import { InternalClipboard } from './internalClipboard'
 import { insertImages, prepareImages } from './images'
-import { insertPastedText, pasteBlocks } from './pasteBlocks'
+import { insertPastedTable, insertPastedText, pasteBlocks } from './pasteBlocks'
 import { renderFormula } from '@/document/formula/renderFormula'
 import { sanitizeRichText } from '@/document/richText'
 import { keepFormulas, openSigns } from './pastedFormulas'
@@ -180,6 +180,19 @@ it.each([
   const words = readWords({ getData: (type) => ({ 'text/html': html, 'text/plain': text })[type] ?? '' })
   expect(paste(words)).toMatchObject(expected)
   expect(sanitizeRichText(words.html)).toBe(rich)
+})
+
+it('keeps raised and lowered letters in cells', () => {
+  const html =
+    '<table><tr><td>Заряд</td><td>10<sup>−19</sup></td></tr><tr><td>Вода</td><td>\\({H}_{2} O\\)</td></tr></table>'
+  const table = paste(readWords({ getData: (type) => (type === 'text/html' ? html : '') })) as { rows: string[][] }
+  const card = sampleCard()
+  insertPastedTable(card, table.rows, null)
+  const [node] = card.document.nodes as TableNode[]
+  expect(node!.content.rows.map(({ cells }) => cells[1])).toMatchObject([
+    { text: '10−19', html: '10<sup>−19</sup>' },
+    { text: 'H2O', html: 'H<sub>2</sub>O' },
+  ])
 })
 
 it('keeps the indentation of code in plain text', () => {

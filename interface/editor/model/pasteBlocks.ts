@@ -8,7 +8,7 @@ import type { Point } from '@/document/geometry'
 import { insertBlock, insertDrawing, keepInSight, placeCopies } from './blockOperations'
 import type { CopiedBlocks } from './internalClipboard'
 import { fitColors, groundOf } from './pastedColors'
-import { plainTextToParagraphs } from './pasteFormats'
+import { cellWords, plainTextToParagraphs } from './pasteFormats'
 
 export type PasteRefusal = 'expired' | 'cross-card-image' | 'drawing-unavailable' | 'drawing-outside' | 'drawing-limit'
 
@@ -85,7 +85,7 @@ export function insertPastedTable(draft: CardBundle, values: readonly (readonly 
     height: 1,
     cells: node.content.columns.map((column, index) => ({
       columnId: column.id,
-      text: row[index] ?? '',
+      ...cellWords(row[index] ?? ''),
       wrapMode: 'syllables' as const,
     })),
   }))

@@ -1,4 +1,4 @@
-import { escapeHtml, normalizeLineEnds, sanitizeRichText } from '@/document/richText'
+import { escapeHtml, normalizeLineEnds, plainTextToRichText, sanitizeRichText } from '@/document/richText'
 
 export const pasteLimits = {
   maxBatchBytes: 25_000_000,
@@ -107,6 +107,18 @@ export function parseTablePaste(tsv: string, text: string): ParsedTable {
   const source = tsv || (text.includes('\t') ? text : '')
   if (source.length > pasteLimits.maxTextCharacters) return { ok: false, reason: 'too-large' }
   return parseTabSeparated(source, { minimumRows: 1 })
+}
+
+/** Raised and lowered letters on their way through plain cells, by characters that stand for nothing in a text. */
+export const smallLetters = { sup: ['\ufdd0', '\ufdd1'], sub: ['\ufdd2', '\ufdd3'] } as const
+
+/** What a cell of a card holds of a pasted one: "10⁻³" must not become "10-3". */
+export function cellWords(value: string): { text: string; html?: string } {
+  const text = value.replace(/[\ufdd0-\ufdd3]/g, '')
+  if (text === value) return { text }
+  const tags = ['<sup>', '</sup>', '<sub>', '</sub>']
+  const html = plainTextToRichText(value).replace(/[\ufdd0-\ufdd3]/g, (mark) => tags[mark.charCodeAt(0) - 0xfdd0]!)
+  return { text, html: sanitizeRichText(html) }
 }
 
 /** A cell within quotes, to its end. */

@@ -3,7 +3,15 @@ import { dropPageLook } from './pastedColors'
 import { keepFormulas, openSigns } from './pastedFormulas'
 import { element, keepLines } from './pastedLines'
 import { keepLists } from './pastedLists'
-import { isCode, looksLikeTable, parseTabSeparated, pasteLimits, TABLE_TYPE, TEXT_TYPE } from './pasteFormats'
+import {
+  isCode,
+  looksLikeTable,
+  parseTabSeparated,
+  pasteLimits,
+  smallLetters,
+  TABLE_TYPE,
+  TEXT_TYPE,
+} from './pasteFormats'
 
 /**
  * The words on the clipboard. Their markup tells more than the plain text beside it, which loses joined cells and makes a
@@ -54,10 +62,32 @@ function plainTable(text: string): string {
 function tableAlone(fragment: DocumentFragment): string {
   const [table, ...others] = fragment.querySelectorAll('table')
   if (!table || others.length || letters(table) !== letters(fragment) || isLayout(table)) return ''
+  const rows = cellsOf(table).map((row) => row.map((cell) => (cell ? wordsOf(cell) : '')))
   // The cells of a card draw no formulas, but the lines of a text do.
-  if (table.textContent!.includes('\\(')) return ''
-  const rows = cellsOf(table).map((row) => row.map((cell) => (cell ? richTextToPlain(cell.innerHTML).trim() : '')))
-  return rows.some((row) => row.some((cell) => cell.length > pasteLimits.maxCellCharacters)) ? '' : tabSeparated(rows)
+  const fit = rows.flat().every((cell) => cell.length <= pasteLimits.maxCellCharacters && !cell.includes('\\('))
+  return fit ? tabSeparated(rows) : ''
+}
+
+function wordsOf(cell: Element): string {
+  const words = cell.cloneNode(true) as Element
+  for (const name of ['sup', 'sub'] as const) {
+    const [start, end] = smallLetters[name]
+    const small = `${name}, [style*="vertical-align: ${name === 'sup' ? 'super' : 'sub'}"]`
+    for (const part of words.querySelectorAll(small)) part.replaceWith(start, ...part.childNodes, end)
+  }
+  return richTextToPlain(words.innerHTML)
+    .replace(/\\\((.*?)\\\)/g, (formula, latex: string) => plainFormula(latex) ?? formula)
+    .trim()
+}
+
+/** "{c}^{2}" needs no drawing. */
+function plainFormula(latex: string): string | undefined {
+  const [sup, sub] = [smallLetters.sup.join('$1'), smallLetters.sub.join('$1')]
+  const plain = latex
+    .replace(/\^\{([^{}\\^_]*)\}/g, sup)
+    .replace(/_\{([^{}\\^_]*)\}/g, sub)
+    .replace(/\{([^{}\\^_]*)\}/g, '$1')
+  return /[{}\\^_]/.test(plain) ? undefined : plain.replace(/\s/g, '')
 }
 
 /** Pages are laid out by tables too. */

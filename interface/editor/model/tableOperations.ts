@@ -2,6 +2,7 @@ import { newIdentifier } from '@/document/identifiers'
 import { richTextToPlain, sanitizeRichText } from '@/document/richText'
 import type { TableCell, TableNode } from '@/document/types'
 import type { TableCellAddress } from '@/document/rendererTypes'
+import { cellWords } from './pasteFormats'
 
 const average = (sizes: readonly (number | undefined)[]) =>
   sizes.length ? sizes.reduce<number>((sum, size) => sum + (size ?? 1), 0) / sizes.length : 1
@@ -93,8 +94,8 @@ export function fillCells(table: TableNode, from: TableCellAddress, values: read
       const column = table.content.columns[firstColumn + columnOffset]
       const cell = row && column && findCell(table, row.id, column.id)
       if (!cell) return void (dropped = true)
-      cell.text = text
       delete cell.html
+      Object.assign(cell, cellWords(text))
       filled.push({ nodeId: table.id, rowId: row.id, columnId: column.id })
     }),
   )
