@@ -37,7 +37,7 @@ public:
 
     // return std::unexpected(LibraryError::Missing);
     constexpr LibraryError(Kind kind) : kind_(kind) {}
-    // `message` is a fixed Russian text of the program: it must be a literal.
+    // `message` is for the user. It isn't copied, so it has to stay for the process's life.
     static constexpr LibraryError invalid(const char* message) { return LibraryError(Invalid, message); }
 
     LibraryError(const sql::Error& error);

@@ -62,7 +62,6 @@ Answer print_document(const Caller& caller, const Arguments& arguments) {
         if (!window) return done(desktop::Printed::Cancelled);
         desktop.surroundings.print(window->widget(), window->view(), setup, std::move(done));
     });
-    if (printed == desktop::Printed::NoDialog) return std::unexpected("Диалог печати недоступен.");
     if (printed == desktop::Printed::Failed) return std::unexpected("Не удалось напечатать документ.");
     return nullptr;  // cancelling is the user's right, not a failure
 }

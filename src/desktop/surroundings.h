@@ -27,7 +27,7 @@ struct PrintSetup {
     enum Paper { A4, Letter } paper;
     bool landscape;
 };
-enum class Printed { Done, Cancelled, Failed, NoDialog };
+enum class Printed { Done, Cancelled, Failed };
 
 // Something went wrong while no page can tell of it.
 struct IncidentNotice {

@@ -62,9 +62,4 @@ struct Command {
                                                 std::int64_t scope, const std::string& root,
                                                 assets::Look look = assets::Look::AtBytes);
 
-// Whether a card of a download root may be drawn although the library does not show it (yet). Conflict when it is no
-// card of the root, or the root is not ready for images.
-[[nodiscard]] Result<bool> source_is_checking(sql::Connection& connection, std::int64_t scope, const std::string& root,
-                                              const std::string& card);
-
 }  // namespace library::thumbnails

@@ -49,36 +49,29 @@ Result<Image> read_image(const Json& value) {
     return image;
 }
 
-}  // namespace
-
-Result<bool> source_is_checking(sql::Connection& connection, std::int64_t scope, const std::string& root,
-                                const std::string& card) {
+// Whether a card of a download root may be drawn although the library does not show it (yet). Conflict when it is no
+// card of the root, or the root is not ready for images.
+Result<bool> any_visibility_in(sql::Connection& connection, std::int64_t scope, const std::optional<std::string>& root,
+                               const std::string& card) {
+    if (!root) return false;
     TRY_LET(const auto source,
             connection.row<std::string, bool>("SELECT d.state,d.root_kind='program' FROM local_deck_downloads d"
                                               " JOIN local_download_members m USING(scope,deck_id)"
                                               " WHERE d.scope=? AND d.deck_id=? AND m.kind='card' AND m.entity_id=?"
                                               " AND d.state IN ('ready','checking')",
-                                              scope, root, card));
+                                              scope, *root, card));
     if (!source) return std::unexpected(LibraryError::Conflict);
     const auto& [state, program] = *source;
     return state == "checking" || program;
 }
 
-namespace {
-
-Result<bool> any_visibility(sql::Connection& connection, std::int64_t scope, const std::optional<std::string>& root,
-                            const std::string& card) {
-    if (!root) return false;
-    return source_is_checking(connection, scope, *root, card);
-}
-
 Result<bool> is_cover(sql::Connection& connection, std::int64_t scope, const std::string& deck, const std::string& card,
-                      bool hidden_too) {
+                      bool any_visibility) {
     TRY_LET(const auto found,
             connection.first_integer(
                 "SELECT EXISTS(SELECT 1 FROM local_decks d WHERE d.scope=? AND d.id=? AND d.cover_card_id=?"
                 " AND (?4 OR (" DECK_VISIBLE " AND " DECK_ACCESSIBLE ")))",
-                scope, deck, card, hidden_too));
+                scope, deck, card, any_visibility));
     return found == 1;
 }
 
@@ -95,14 +88,14 @@ Result<void> save(const Workspace& workspace, const Save& request) {
 
     // The card can't change between the check of its revision and the row that records it.
     TRY_LET(auto transaction, sql::Transaction::begin_immediate(connection));
-    TRY_LET(const bool hidden_too, any_visibility(connection, scope, request.root, card));
+    TRY_LET(const bool any_visibility, any_visibility_in(connection, scope, request.root, card));
     if (kind == "deck") {
-        TRY_LET(const bool cover, is_cover(connection, scope, id, card, hidden_too));
+        TRY_LET(const bool cover, is_cover(connection, scope, id, card, any_visibility));
         if (!cover) return std::unexpected(LibraryError::Conflict);
     } else if (kind != "card" || id != card) {
         return std::unexpected(LibraryError::Conflict);
     }
-    TRY_LET(const Json projection, card_projection(connection, scope, card, hidden_too));
+    TRY_LET(const Json projection, card_projection(connection, scope, card, any_visibility));
     if (projection["localRevision"].integer() != revision) return std::unexpected(LibraryError::Conflict);
 
     TRY_LET(const Image image, read_image(request.image));
@@ -143,8 +136,8 @@ Result<Json> run(const Workspace& workspace, const Command& command) {
         return Json::array(std::move(found));
     }
     if (const auto* source = std::get_if<Source>(&command.request)) {
-        TRY_LET(const bool hidden_too, any_visibility(connection, scope, source->root, source->card));
-        TRY_LET(Json card, card_projection(connection, scope, source->card, hidden_too));
+        TRY_LET(const bool any_visibility, any_visibility_in(connection, scope, source->root, source->card));
+        TRY_LET(Json card, card_projection(connection, scope, source->card, any_visibility));
         return with_images(workspace.images, std::move(card));
     }
     TRY(save(workspace, std::get<Save>(command.request)));
