@@ -24,34 +24,34 @@ const ignore = () => undefined
 test('a repeated export asks for a new archive, a cancelled chooser keeps the one that is ready', async () => {
   const save = vi.fn().mockResolvedValueOnce(false).mockResolvedValue(true)
   const { exporter, calls } = channel('ready', { save })
-  expect(await exporter.run('deck', 'full', ignore)).toBe(false)
-  expect(await exporter.run('deck', 'full', ignore)).toBe(true)
+  expect(await exporter.run('deck', ignore)).toBe(false)
+  expect(await exporter.run('deck', ignore)).toBe(true)
   expect(calls).toEqual(['start'])
   save.mockResolvedValueOnce(false)
-  await exporter.run('deck', 'full', ignore)
+  await exporter.run('deck', ignore)
   exporter.forget()
-  await exporter.run('deck', 'full', ignore)
+  await exporter.run('deck', ignore)
   expect(save.mock.calls).toEqual([['1'], ['1'], ['2'], ['3']])
 })
 
 test('an archive that the server has lost is asked for anew', async () => {
   const save = vi.fn().mockRejectedValueOnce({ status: 404 }).mockResolvedValue(true)
   const { exporter } = channel('ready', { save })
-  await expect(exporter.run('deck', 'full', ignore)).rejects.toEqual({ status: 404 })
-  await exporter.run('deck', 'full', ignore)
+  await expect(exporter.run('deck', ignore)).rejects.toEqual({ status: 404 })
+  await exporter.run('deck', ignore)
   expect(save.mock.calls).toEqual([['1'], ['2']])
 })
 
 test('without the server the copy of this device is written', async () => {
   const { exporter, calls } = channel('ready', { online: false, saveLocal: async () => true })
-  expect(await exporter.run('deck', 'full', ignore)).toBe(true)
+  expect(await exporter.run('deck', ignore)).toBe(true)
   expect(calls).toEqual([])
 })
 
 test('gives up after ten minutes, and goes on with the same archive at the next try', async () => {
   const { exporter, calls } = channel('processing')
   for (const _ of [1, 2]) {
-    const running = expect(exporter.run('deck', 'full', ignore)).rejects.toThrow(
+    const running = expect(exporter.run('deck', ignore)).rejects.toThrow(
       'Архив ещё готовится. Повторите проверку позже.',
     )
     await vi.advanceTimersByTimeAsync(603_000)

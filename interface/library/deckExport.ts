@@ -5,8 +5,6 @@ import type { ProcessStep } from '@/shared/ProcessProgressModal.vue'
 import { isNotFound } from '@/shared/errors'
 import { stepState } from '@/shared/processSteps'
 
-export type ExportMode = 'full' | 'without-assets'
-
 /** The server's operation, as it answers it. */
 export interface ExportOperation {
   id: string
@@ -62,11 +60,7 @@ export class DeckExporter {
   }
 
   /** Answers false when the user cancelled the file chooser. */
-  async run(
-    deckId: string,
-    mode: ExportMode,
-    report: (stage: ExportStage, operation?: ExportOperation) => void,
-  ): Promise<boolean> {
+  async run(deckId: string, report: (stage: ExportStage, operation?: ExportOperation) => void): Promise<boolean> {
     const channel = this.channel()
     if (this.isLocal) {
       report('downloading')
@@ -74,39 +68,37 @@ export class DeckExporter {
     }
     if (!channel?.available) throw new Error('Для экспорта колоды нужно подключение к серверу.')
 
-    const key = `${mode}:${deckId}`
     try {
-      return await this.fetch(channel, key, deckId, report)
+      return await this.fetch(channel, deckId, report)
     } catch (error) {
       // The server no longer has the archive, so the next try must ask for another.
-      if (isNotFound(error)) this.operations.delete(key)
+      if (isNotFound(error)) this.operations.delete(deckId)
       throw error
     }
   }
 
   private async fetch(
     channel: DeckArchiveExport,
-    key: string,
     deckId: string,
     report: (stage: ExportStage, operation?: ExportOperation) => void,
   ) {
     report('requesting')
-    const known = this.operations.get(key)
+    const known = this.operations.get(deckId)
     let operation = known && isUsable(known) ? known : await channel.start(deckId)
     const deadline = Date.now() + LIMIT_MS
     while (operation.status !== 'ready') {
-      this.operations.set(key, operation)
+      this.operations.set(deckId, operation)
       if (operation.status === 'failed') throw new Error(operation.error_message || 'Не удалось подготовить архив')
       if (Date.now() >= deadline) throw new Error('Архив ещё готовится. Повторите проверку позже.')
       report(operation.status, operation)
       await pause()
       operation = await channel.status(operation.id)
     }
-    this.operations.set(key, operation)
+    this.operations.set(deckId, operation)
     report('downloading', operation)
     const saved = await channel.save(operation.id)
     // The next export must hold the edits made since.
-    if (saved) this.operations.delete(key)
+    if (saved) this.operations.delete(deckId)
     return saved
   }
 }
@@ -140,19 +132,13 @@ export const stageTexts = (stage: ExportStage, isLocal: boolean) => ({
 export const stepOf = (stage: ExportStage): ExportStep =>
   stage === 'requesting' ? 'request' : stage === 'queued' || stage === 'processing' ? 'prepare' : 'download'
 
-export function exportSteps(
-  stage: ExportStage,
-  reached: ExportStep,
-  mode: ExportMode,
-  isLocal: boolean,
-): ProcessStep[] {
+export function exportSteps(stage: ExportStage, reached: ExportStep, isLocal: boolean): ProcessStep[] {
   const steps: Omit<ProcessStep, 'state'>[] = [
     { id: 'request', title: 'Проверка колоды', description: 'Проверяем доступ и параметры экспорта' },
     {
       id: 'prepare',
       title: 'Подготовка архива',
-      description:
-        mode === 'full' ? 'Собираем карточки, структуру и изображения' : 'Собираем карточки и структуру колоды',
+      description: 'Собираем карточки, структуру и изображения',
     },
     isLocal
       ? { id: 'download', title: 'Сохранение файла', description: 'Записываем файл .sorvela в выбранное место' }
@@ -162,12 +148,12 @@ export function exportSteps(
   return steps.map((step, at) => ({ ...step, state: stepState(at, position, stage === 'error') }))
 }
 
-export function exportMetrics(operation: ExportOperation | undefined, mode: ExportMode) {
+export function exportMetrics(operation?: ExportOperation) {
   if (!operation) return []
   const { cards_count: cards, assets_count: assets, bytes } = operation
   return [
     ...(cards === undefined ? [] : [{ label: 'Карточки', value: String(cards) }]),
-    ...(assets === undefined || mode !== 'full' ? [] : [{ label: 'Изображения', value: String(assets) }]),
+    ...(assets === undefined ? [] : [{ label: 'Изображения', value: String(assets) }]),
     ...(bytes === undefined ? [] : [{ label: 'Размер архива', value: formatBytes(bytes) }]),
   ]
 }
