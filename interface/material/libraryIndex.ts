@@ -301,7 +301,7 @@ export class LibraryIndex {
   /* ---- Materials ---- */
 
   materials(query: MaterialQuery): MaterialList {
-    const { type = 'all', q, tag, folderId, sort, order = 'desc' } = query
+    const { type = 'all', q, folderId, sort, order = 'desc' } = query
     const decks: MaterialItem[] = this.sources
       .filter((deck) => !deck.isProgramNotes)
       .map((deck) => ({ key: `deck:${deck.id}`, type: 'deck', deck }))
@@ -317,14 +317,6 @@ export class LibraryIndex {
     })
     const unfilteredTotal = items.length
 
-    const tagged = tag && this.decksWithTag(tag)
-    if (tagged) {
-      items = items.filter((item) =>
-        item.type === 'deck'
-          ? tagged.has(item.deck.id)
-          : item.program.decks.some((deck) => deck.workspaceDeckId !== null && tagged.has(deck.workspaceDeckId)),
-      )
-    }
     if (q) items = items.filter((item) => answersSearch(titleOf(item), q))
 
     const folderCounts: Record<string, number> = {}
@@ -343,23 +335,7 @@ export class LibraryIndex {
         ? (a: MaterialItem, b: MaterialItem) => compareRussian(titleOf(a), titleOf(b))
         : (a: MaterialItem, b: MaterialItem) => compareText(createdOf(a), createdOf(b))
     sortItems(items, order, compare, (item) => item.key)
-    if (tagged) {
-      items = items.map((item) =>
-        item.type === 'deck' ? { ...item, deck: { ...item.deck, tagCardsCount: tagged.get(item.deck.id) ?? 0 } } : item,
-      )
-    }
     return { items, unfilteredTotal, folderCounts }
-  }
-
-  /** Counts of the tag's cards by deck. */
-  private decksWithTag(tag: string) {
-    const tagged = new Set(this.snapshot.cards.filter((card) => this.hasTag(card, tag)).map((card) => card.id))
-    const decks = new Map<string, number>()
-    for (const deck of this.snapshot.decks) {
-      const matching = this.members(deck.id).filter((card) => tagged.has(card.id)).length
-      if (matching) decks.set(deck.id, matching)
-    }
-    return decks
   }
 
   private folderWithDescendants(folderId: string) {

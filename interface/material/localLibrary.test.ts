@@ -111,10 +111,10 @@ test('counts the cards of a deck before and after they are read', async () => {
   library.decks = [deck('a'), deck('b')]
   library.cards = [card('1', 'a', { tags: ['глаголы'] }), card('2', 'a')]
   const { reads } = open()
-  const counts = async (tag?: string) =>
-    (await reads.materials({ tag, order: 'asc' })).items.map((item) => item.type === 'deck' && item.deck.cardsCount)
+  const counts = async () =>
+    (await reads.materials({ order: 'asc' })).items.map((item) => item.type === 'deck' && item.deck.cardsCount)
   expect(await counts()).toEqual([2, 0])
-  expect(await counts('глаголы')).toEqual([2])
+  await reads.cards({})
   expect(await counts()).toEqual([2, 0])
   expect(sent.map(({ type }) => type)).toEqual(['overview', 'snapshot'])
 })

@@ -97,12 +97,9 @@ export class LocalLibraryAdapter {
       get revision() {
         return adapter.revisionNow.value
       },
-      materials: async (query, force) =>
-        (await (query.tag ? this.index(force) : this.overview(force))).materials(query),
+      materials: async (query, force) => (await this.overview(force)).materials(query),
       materialsAtHand: (query) =>
-        (
-          this.snapshots.atHand(this.identityKey) ?? (query.tag ? undefined : this.overviews.atHand(this.identityKey))
-        )?.materials(query),
+        (this.snapshots.atHand(this.identityKey) ?? this.overviews.atHand(this.identityKey))?.materials(query),
       cards: (query) => this.readCards(query),
       sources: async (force) => (await this.index(force)).sources,
       tags: async (force) => (await this.index(force)).tags(),

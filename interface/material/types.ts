@@ -191,8 +191,6 @@ export interface DeckView {
   cardsCount: number
   recallItemsCount: number
   quizzesCount: number
-  /** Cards with the tag the list is filtered by. */
-  tagCardsCount?: number
   tags: Tag[]
   /** ISO 8601. */
   createdAt: string
@@ -324,8 +322,6 @@ export type MaterialType = 'all' | 'program' | 'deck' | 'selection' | 'system'
 export interface MaterialQuery {
   type?: MaterialType
   q?: string
-  /** Normalised. */
-  tag?: string
   /** `root` stands for materials without a folder. */
   folderId?: string
   includeDescendants?: boolean
