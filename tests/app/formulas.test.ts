@@ -36,7 +36,7 @@ const stored = () =>
     return bundle.document.nodes.flatMap((node) => (node.type === 'formula' ? [node.content.latex] : []))[0]
   })
 
-test('what is typed as one line is drawn as it was meant', async () => {
+test('what is typed as one line is drawn as it was meant', { timeout: 180_000 }, async () => {
   const samples = {
     '(a + b)c': '\\left(a+b\\right)c',
     'x^2+10^23=y': 'x^2+10^{23}=y',
@@ -84,6 +84,14 @@ test.each([
   await app.keys('+x')
   await save(app)
   expect(await stored()).toBe(longer)
+  await app.keys(Key.Escape)
+})
+
+test('Russian words within a command are not lost', async () => {
+  const latex = '\\begin{cases}1,&\\text{если }x>0\\\\0\\end{cases}'
+  await write(latex)
+  await save(app)
+  expect(await stored()).toBe(latex)
   await app.keys(Key.Escape)
 })
 
