@@ -413,7 +413,7 @@ test('a crash costs the last moments only, and the work can still be thrown away
   expect(await app.eval(() => document.querySelectorAll('.node-shape').length)).toBe(1)
 })
 
-test('text that is cut from a block and pasted into a cell keeps its colours, also when it becomes bold', async () => {
+test('text keeps its colours when it is cut and pasted into a cell, made bold there and dragged into another one', async () => {
   const card = await app.eval(async (id) => {
     const { library } = window as unknown as EditorPage
     const { bundle } = await library.editor.getCard(id)
@@ -445,6 +445,16 @@ test('text that is cut from a block and pasted into a cell keeps its colours, al
   await app.keys(Key.Control + 'v')
   await app.keys(Key.Control + 'a')
   await app.keys(Key.Control + 'b')
+  await app.eval(() => {
+    const cells = [...document.querySelectorAll('.node-table [contenteditable]')]
+    const from = document.activeElement!
+    const to = cells.find((cell) => cell !== from)!
+    const { right, top, height } = to.getBoundingClientRect()
+    const place = { clientX: right - 2, clientY: top + height / 2, bubbles: true, cancelable: true }
+    from.dispatchEvent(new DragEvent('dragstart', { bubbles: true }))
+    document.getSelection()!.collapseToStart() // the web view loses what is dragged
+    to.dispatchEvent(new DragEvent('drop', place))
+  })
   await app.keys(Key.Escape)
   await save(app)
   const nodes = await app.eval(async (id) => {
@@ -453,10 +463,9 @@ test('text that is cut from a block and pasted into a cell keeps its colours, al
   }, card)
   expect(nodes.find((node) => node.type === 'text')).toMatchObject({ content: { html: expect.stringMatching(/раз/) } })
   const table = nodes.find((node) => node.type === 'table') as { content: TableNode['content'] }
-  const cell = table.content.rows.flatMap((row) => row.cells).find(({ text }) => text === 'два три')
-  expect(cell?.html).toMatch(
-    /^<span data-color-token="coral-deep"><b>два<.*<span data-highlight-token="yellow"><b> три</,
-  )
+  const found = table.content.rows.flatMap((row) => row.cells).filter(({ text }) => text.includes('два'))
+  expect(found).toMatchObject([{ text: expect.stringMatching(/.два три$/) }])
+  expect(found[0]!.html).toMatch(/data-color-token="coral-deep"[^а-я]*два.*data-highlight-token="yellow"[^а-я]* три/)
   await open(cardId)
 })
 

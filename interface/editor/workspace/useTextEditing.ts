@@ -104,16 +104,58 @@ export function useTextEditing(session: EditorSession) {
     const same = next && formatting.value && sameFormatting(next, formatting.value)
     if (next && !same) formatting.value = next
   }
+
+  /**
+   * Text is dragged by hand, as it is stored: the web view would give it the look of its old place. It also goes on
+   * selecting for a moment after a drag has begun, and would take away what is selected by the drop.
+   */
+  let dragged: StaticRange | null = null
+  function onDragStart({ target }: DragEvent) {
+    const selected = root.value?.contains(target as Node) ? rangeIn(root.value) : null
+    dragged = selected && new StaticRange(selected)
+  }
+  function onDrop(event: DragEvent) {
+    const from = asLive(dragged)
+    dragged = null
+    if (!from) return
+    const place = document.caretRangeFromPoint(event.clientX, event.clientY)
+    const field = (event.target as Element).closest<HTMLElement>('.card-rich-text[contenteditable]')
+    if (!place || !field?.contains(place.startContainer)) return selectRange(from)
+    event.preventDefault()
+    const rich = dom.selectedRichText(root.value!, from)
+    const isOntoItself = from.comparePoint(place.startContainer, place.startOffset) === 0
+    const takeAway = () => {
+      selectRange(from)
+      if (!event.ctrlKey) document.execCommand('delete')
+    }
+    const putDown = () => {
+      selectRange(place)
+      dom.insertHtml(rich)
+    }
+    if (isOntoItself) selectRange(from)
+    else if (field === root.value) withSelection(() => (takeAway(), putDown()))
+    else {
+      withSelection(takeAway)
+      field.focus({ preventScroll: true })
+      selectRange(place)
+      withSelection(putDown)
+    }
+  }
+
   document.addEventListener('selectionchange', onSelectionChange)
   document.addEventListener('keydown', onKey, true)
+  document.addEventListener('dragstart', onDragStart, true)
+  document.addEventListener('drop', onDrop, true)
   onScopeDispose(() => {
     document.removeEventListener('selectionchange', onSelectionChange)
     document.removeEventListener('keydown', onKey, true)
+    document.removeEventListener('dragstart', onDragStart, true)
+    document.removeEventListener('drop', onDrop, true)
     clearTimeout(timer)
     clearTimeout(reading)
   })
 
-  function liveRange(): Range | null {
+  function asLive(range: StaticRange | null): Range | null {
     if (!range || !root.value?.contains(range.startContainer) || !root.value.contains(range.endContainer)) return null
     const live = document.createRange()
     try {
@@ -124,6 +166,7 @@ export function useTextEditing(session: EditorSession) {
       return null // the text was changed under it
     }
   }
+  const liveRange = () => asLive(range)
 
   function currentRange() {
     if (document.activeElement === root.value) noteCaret()
