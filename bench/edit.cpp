@@ -70,7 +70,7 @@ int main() {
     who.user_id = "user";
     who.workspace_id = "workspace";
     who.current_time = 1'750'000'000;
-    who.can_create = true;
+    who.can_edit = true;
 
     std::vector<int> revisions;
     const auto grow = [&](int cards) {

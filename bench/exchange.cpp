@@ -74,7 +74,7 @@ int main() {
     who.user_id = "user";
     who.workspace_id = "workspace";
     who.current_time = 1'750'000'000;
-    who.can_create = true;
+    who.can_edit = true;
     // As the window sends it: text, read and decoded.
     const auto sync = [&](const std::string& request) {
         const Json command{{"type", "sync"}, {"request", must(Json::parse(request))}};
