@@ -16,10 +16,7 @@ Answer answered(session::Result<Json> answer) {
     return std::move(*answer);
 }
 
-Json code_or_null(const Json& value) {
-    const auto code = diagnostics::code(value.text());
-    return code ? Json(*code) : Json();
-}
+Json code_or_null(const Json& value) { return diagnostics::code(value.text()); }
 
 // Most answers are long and routine. Worth a line are lost access, and what became of an AI operation.
 void record_answer(Desktop& desktop, const session::SyncHttp::Diagnostic& diagnostic, const Json& answer) {

@@ -20,12 +20,6 @@ constexpr std::size_t max_bytes = 10 * 1024 * 1024;
 constexpr auto kept_aside = std::chrono::days(30);
 constexpr std::size_t max_text = (max_bytes + 2) / 3 * 4;
 
-bool valid_hash(std::string_view text) {
-    return text.size() == 64 && std::ranges::all_of(text, [](char c) {
-               return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
-           });
-}
-
 Result<std::string> read_file(const std::filesystem::path& path) {
     const auto file = files::Descriptor::open(path, O_RDONLY);
     struct stat status {};
@@ -72,7 +66,7 @@ Result<void> look_through(sql::Connection& connection, const std::filesystem::pa
          entry.increment(error)) {
         const std::string name = entry->path().filename().string();
         std::error_code failure;
-        if (!valid_hash(name) || !fs::is_regular_file(entry->symlink_status(failure))) continue;
+        if (!is_hash(name) || !fs::is_regular_file(entry->symlink_status(failure))) continue;
         TRY_LET(const bool wanted, referenced(connection, name));
         if (wanted) {
             fs::rename(entry->path(), directory / name, failure);
@@ -125,7 +119,7 @@ Result<File> prepare(const std::filesystem::path& directory, std::string_view mi
 }
 
 std::optional<std::string> verified_bytes(const std::filesystem::path& directory, std::string_view hash) {
-    if (!valid_hash(hash)) return std::nullopt;
+    if (!is_hash(hash)) return std::nullopt;
     auto bytes = read_file(directory / hash);
     if (!bytes || store::fingerprint(*bytes) != hash) return std::nullopt;
     return std::move(*bytes);
@@ -151,7 +145,7 @@ Result<void> remove_unreferenced(sql::Connection& connection, const std::filesys
                                  const std::string& hash) {
     TRY_LET(const bool kept, referenced(connection, hash));
     // A hash may come from outside: only a well-formed one names a file.
-    if (kept || !valid_hash(hash)) return {};
+    if (kept || !is_hash(hash)) return {};
     std::error_code error;
     if (std::filesystem::is_regular_file(std::filesystem::symlink_status(directory / hash, error))) {
         std::filesystem::remove(directory / hash, error);
@@ -170,7 +164,7 @@ Result<void> recover(sql::Connection& connection, const std::filesystem::path& d
     for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
         const std::string name = entry->path().filename().string();
         const bool interrupted = name.ends_with(".stage");
-        if (!interrupted && !valid_hash(name)) continue;
+        if (!interrupted && !is_hash(name)) continue;
         std::error_code unknown;
         if (!fs::is_regular_file(entry->symlink_status(unknown))) continue;
         TRY_LET(const bool kept, referenced(connection, name));

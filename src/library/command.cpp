@@ -1,22 +1,13 @@
 #include "library/command.h"
 
-#include <algorithm>
-
 #include "base/identifier.h"
+#include "diagnostics/diagnostics.h"
 
 namespace library {
 
 namespace {
 
 Json id_or_null(std::string_view id) { return valid_id(id) ? Json(id) : Json(); }
-
-// Logs hold words of the program, never text that a user or a server wrote.
-Json word_or_null(std::string_view text) {
-    const bool word = !text.empty() && text.size() <= 64 && std::ranges::all_of(text, [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_';
-    });
-    return word ? Json(text) : Json();
-}
 
 using Diagnostic = std::optional<Command::Diagnostic>;
 
@@ -38,7 +29,7 @@ struct DownloadDiagnostic {
     }
     Diagnostic operator()(const downloads::Transition& request) const {
         return {{"download_transition",
-                 {{"material_id", id_or_null(request.id)}, {"state", word_or_null(request.state)}},
+                 {{"material_id", id_or_null(request.id)}, {"state", diagnostics::code(request.state)}},
                  true}};
     }
     template <typename Other>
@@ -55,7 +46,7 @@ struct ProgramDiagnostic {
         const Json& payload = request.change["payload"];
         return {{"program_commit",
                  {{"program_id", id_or_null(request.id)},
-                  {"action", word_or_null(request.change["action"].text())},
+                  {"action", diagnostics::code(request.change["action"].text())},
                   {"outbox_operation_id", canonical_uuid(request.operation)},
                   {"cycle_id", id_or_null(payload["cycleId"].text())},
                   {"run_id", id_or_null(payload["runId"].text())},

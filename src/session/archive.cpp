@@ -68,6 +68,7 @@ Result<void> LocalSession::write_local_archive(const LibraryContext& context, co
     if (!library::valid_id(deck)) return std::unexpected(SessionError::Unavailable{});
     TRY(check_export_permission(context, deck));
     TRY_LET(library::Context access, installation_access());
+    // An account's deck is read as the device's own would be: the permission was checked above.
     if (const auto* key = std::get_if<AccountKey>(&context.library)) {
         access.user_id = (*key)[0];
         access.workspace_id = (*key)[1];

@@ -4,6 +4,7 @@ namespace library::downloads {
 
 decode::Result<Command> Command::decode(const Json& value) {
     using decode::field, decode::record, decode::variant;
+    // A command may also be named by its place in this list: new ones go to its end.
     static const std::vector<decode::Variant<Command>> commands = {
         variant<Command, List>("list"),
         variant<Command, SyncBoundary>("sync_boundary"),
