@@ -1,5 +1,5 @@
 /** What the renderer does all the while: measuring texts and placing elements. */
-const steps: [object, string][] = [
+const steps = (): [object, string][] => [
   [SVGTextContentElement.prototype, 'getComputedTextLength'],
   [SVGGraphicsElement.prototype, 'getBBox'],
   [Element.prototype, 'getBoundingClientRect'],
@@ -63,7 +63,7 @@ class StandstillTimer {
  */
 export async function withinTime<Result>(milliseconds: number, draw: () => Promise<Result>): Promise<Result> {
   const timer = new StandstillTimer(milliseconds)
-  const kept = steps.map(([owner, name]) => [owner, name, Reflect.get(owner, name) as Function] as const)
+  const kept = steps().map(([owner, name]) => [owner, name, Reflect.get(owner, name) as Function] as const)
 
   for (const [owner, name, method] of kept) {
     Reflect.set(owner, name, function (this: Node, ...given: unknown[]) {
