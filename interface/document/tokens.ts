@@ -160,10 +160,6 @@ export function readableOn(ground: string, color: string): string {
   return end
 }
 
-export function isReadable(letters: string, ground: string): boolean {
-  return Math.abs(toOklab(letters)[0] - toOklab(ground)[0]) > 0.22
-}
-
 /** A page background is always opaque: a translucent one of an old card is mixed with the white below it. */
 export function blendCardBackground(fill: unknown, opacity: unknown): ColorToken {
   if (fill === null || fill === undefined || fill === 'transparent') return 'white'

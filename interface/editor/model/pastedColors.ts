@@ -2,7 +2,7 @@ import { cellColors } from '@/document/render/cellColors'
 import type { TableCellAddress } from '@/document/rendererTypes'
 import { parseFragment, sanitizeRichText, toHtml } from '@/document/richText'
 import { byStackingOrder } from '@/document/stacking'
-import { colorFamilyOf, isReadable, parseColor, tokenHex } from '@/document/tokens'
+import { colorFamilyOf, contrast, parseColor, tokenHex } from '@/document/tokens'
 import type { CardDocument, CardNode } from '@/document/types'
 import { isWithin, pageBox } from './blockGeometry'
 
@@ -96,6 +96,9 @@ const fillOf = (node: CardNode) =>
 
 /** Black, white and what lies between are the colours of a page's words, not of words that stand out from them. */
 const isPlain = (token: string) => ['mist', 'slate-soft', 'ivory'].includes(colorFamilyOf(token)!.familyId)
+
+/** Only what can hardly be seen: an author's green stays green, and the letters of a card are large. */
+const isReadable = (letters: string, ground: string) => contrast(letters, ground) >= 2
 
 /** Colours stay where they say something and can be read. */
 export function fitColors(rich: string, ground: Ground): string {
