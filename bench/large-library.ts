@@ -51,6 +51,22 @@ const ratings = `
       'algorithmVersion', 1, 'parametersVersion', 1, 'deviceId', printf('%032d',1), 'deviceSequence', i+1), '{}'
   FROM n, workspace w;`
 
+/** The newest 300 cards, first in the list, have a diagram each. */
+const diagrams = `UPDATE local_cards SET bundle=json_set(bundle, '$.document', json('${JSON.stringify({
+  schemaVersion: 2,
+  card: { orientation: 'landscape', width: 1340, height: 900, background: { fill: 'white', opacity: 'solid' } },
+  grid: { columns: 66, rowHeight: 20, gap: 0 },
+  nodes: [
+    {
+      ...{ id: 'diagram', type: 'diagram', x: 2, y: 2, w: 60, h: 40, z: 1 },
+      content: { engine: 'mermaid', source: 'flowchart LR; Вопрос --> Ответ', description: '' },
+      style: { align: 'center', scale: 'fit', theme: 'default' },
+    },
+  ],
+  annotations: [],
+  meta: {},
+})}')) WHERE id>='01ARZ3NDEKTSV4RRC000009700';`
+
 // Of a profile with an account, its library is the newer one.
 const workspace = 'CREATE TEMP VIEW workspace AS SELECT max(id) id FROM local_workspaces;'
 
@@ -133,7 +149,7 @@ export function addDownload(data: string) {
 }
 
 /** Gives the profile in `data` a library as it is after years, with all its ratings or without any. */
-export async function fillLibrary(run: Run, data: string, { rated = false } = {}) {
+export async function fillLibrary(run: Run, data: string, { rated = false, drawn = false } = {}) {
   await run('application', makeLibrary)
-  write(join(data, 'ru.sorvela.desktop', 'session.sqlite3'), cards + (rated ? ratings : ''))
+  write(join(data, 'ru.sorvela.desktop', 'session.sqlite3'), cards + (rated ? ratings : '') + (drawn ? diagrams : ''))
 }

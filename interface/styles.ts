@@ -1,3 +1,4 @@
+import { keepFonts } from './shared/keptFonts'
 // Both pages of the bundle draw from the same sheets. Later ones win: first the kit, then the screens.
 import 'flatpickr/dist/flatpickr.css'
 import 'katex/dist/katex.css'
@@ -23,3 +24,5 @@ import './learning/cardView.css'
 import './learning/learning.css'
 import './program/program.css'
 import './learning/statistics/statistics.css'
+
+keepFonts()

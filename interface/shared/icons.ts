@@ -30,4 +30,9 @@ const byName = new Map(
   Object.entries(drawings).map(([path, drawing]) => [path.split('/').at(-1)!.slice(0, -4), drawing]),
 )
 
-export const iconDrawing = (name: IconName) => byName.get(name) ?? ''
+/**
+ * Lists have thousands of icons, and the web view keeps some memory of every element that had a style of its own. So an
+ * icon has its size in its markup.
+ */
+export const iconDrawing = (name: IconName, size: number) =>
+  byName.get(name)?.replace('<svg', `<svg width="${size}" height="${size}"`) ?? ''
