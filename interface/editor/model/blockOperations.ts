@@ -7,7 +7,7 @@ import { clone } from './bundleEdit'
 import { clampIntoPage, clampOffset, copyOffset, isWithin, overlaps, pageBox, snapStep } from './blockGeometry'
 import type { Point } from '@/document/geometry'
 
-/** These functions change the draft document they are given and answer the ids to select. */
+/** These functions change the draft document they are given. */
 
 /**
  * Where a new block hides nothing: in the middle of the page, else below, beside or above another block, else wherever

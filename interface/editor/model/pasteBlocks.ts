@@ -10,7 +10,7 @@ import type { CopiedBlocks } from './internalClipboard'
 import { fitColors, groundOf } from './pastedColors'
 import { cellWords, plainTextToParagraphs } from './pasteFormats'
 
-export type PasteRefusal = 'expired' | 'cross-card-image' | 'drawing-unavailable' | 'drawing-outside' | 'drawing-limit'
+export type PasteRefusal = 'cross-card-image' | 'drawing-unavailable' | 'drawing-outside'
 
 /** Strokes of another page, brought into this page's frame; nothing when they can't fit. */
 export type FitStrokes = (strokes: readonly DrawingStroke[], source: DrawingNode) => DrawingStroke[] | null

@@ -76,6 +76,6 @@ describe('full screen', () => {
 })
 
 it('shows a whole portrait page in a low window', () => {
-  const zoom = editorCardZoom({ width: 1000, height: 700 })
-  expect(zoom).toBe(0.42) // (700 - 8 - 118) / 1360
+  const zoom = editorCardZoom({ width: 1000, height: 700 }, 'portrait')
+  expect(zoom).toBe(0.44) // (700 - 100) / 1360
 })

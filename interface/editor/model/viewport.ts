@@ -113,34 +113,15 @@ export function isFullScreen(viewport: Viewport, chosen: boolean | null): boolea
   return viewport.primaryCoarsePointer && Math.min(width, height) <= 1200 && Math.max(width, height) <= 1920
 }
 
-export interface CardZoomOptions {
-  compact?: boolean
-  orientation?: Orientation | null
-}
-
-/** The largest zoom at which the editor dialog shows a page in a window of this size. */
-export function editorCardZoom({ width, height }: WindowSize, { compact = false, orientation }: CardZoomOptions = {}) {
-  const outer = compact ? 0 : 16
-  const inner = compact ? 0 : 12
-  const topBand = compact ? 0 : 8
+/** The largest zoom at which a page and the tools around it fit into a window that is no phone's. */
+export function editorCardZoom({ width, height }: WindowSize, orientation: Orientation) {
   const low = height <= 760
-  const narrow = width <= 760
-  const compactHeader = orientation === 'portrait' ? 100 : low ? 108 : 142
-  const header = compact ? compactHeader : low ? 118 : narrow ? 166 : 130
-  const toolbar = low ? 44 : 64
-  const available = (compact ? width : Math.min(1320, width - outer)) - inner - (compact ? 10 : 16)
-  const besideColumn = narrow ? available : available - 189
-  const margin = width <= 420 ? 0 : 80
-  const tall = height - topBand - header
-  const fits = {
-    portrait: { vertical: tall / 1360, horizontal: (besideColumn - margin) / 900 },
-    landscape: { vertical: (tall - toolbar) / 920, horizontal: available / 1340 },
-  }
+  const around = low ? 108 + 44 : 142 + 64
   const zoom =
-    compact && orientation
-      ? Math.min(1, fits[orientation].vertical, fits[orientation].horizontal)
-      : Math.min(0.95, ...Object.values(fits).flatMap((fit) => [fit.vertical, fit.horizontal]))
-  return Math.round(Math.max(0.25, zoom) * 100) / 100
+    orientation === 'portrait'
+      ? Math.min((height - 100) / 1360, (width - 279) / 900)
+      : Math.min((height - around) / 920, (width - 10) / 1340)
+  return Math.round(Math.max(0.25, Math.min(1, zoom)) * 100) / 100
 }
 
 /** The zoom that shows the whole page in a box, rounded down so that it never overflows. */

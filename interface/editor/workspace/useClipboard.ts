@@ -189,7 +189,7 @@ export function useClipboard(session: EditorSession, parts: ClipboardParts) {
     const copied = internalClipboard.selectionForSource(sourceCardId)
     if (!copied) return session.notify(messages.expired, 'warning')
     const { bundle } = session.history
-    const attempt: { result: ReturnType<typeof pasteBlocks> } = { result: 'expired' }
+    const attempt: { result: ReturnType<typeof pasteBlocks> } = { result: [] }
     const pasted = editBundle(bundle, (draft) => {
       attempt.result = pasteBlocks(draft, copied, (strokes, source) =>
         turnedStrokes({ strokes, orientation: source.w > source.h ? 'landscape' : 'portrait' }, draft.document.card),

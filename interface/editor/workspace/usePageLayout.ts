@@ -66,7 +66,7 @@ export function usePageLayout(session: EditorSession, gestures: BlockGestures, {
       height: stageSize.value.height - 2 * padding.value,
     }
     // A large window keeps room for the tools of a block at the top; a phone has none to spare.
-    const limit = phone.value ? 1 : editorCardZoom(windowSize.value, { compact: true, orientation })
+    const limit = phone.value ? 1 : editorCardZoom(windowSize.value, orientation)
     return fitZoom({ width, height }, room, limit)
   })
   watch([fitted, gestures.active], () => {
