@@ -8,6 +8,7 @@
 #include "library/downloads/program_roots.h"
 #include "library/downloads/pruning.h"
 #include "library/sync/projection.h"
+#include "library/sync/records.h"
 #include "library/workspace.h"
 
 namespace library::catalog {
@@ -16,13 +17,11 @@ namespace {
 
 // Drafts are kept as "editor-draft:create:" with the deck and "editor-draft:edit:" with the card.
 constexpr const char* pending_decks =
-    "SELECT entity_id FROM local_outbox WHERE scope=?1 AND entity_kind='deck' AND sync_retired=0"
-    " AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied'"
+    "SELECT entity_id FROM local_outbox o WHERE scope=?1 AND entity_kind='deck' AND " IS_UNSETTLED
     " UNION SELECT coalesce(json_extract(payload,'$.deckId'),"
     "(SELECT deck_id FROM local_cards c WHERE c.scope=o.scope AND c.id=o.entity_id),"
     "(SELECT deck_id FROM local_routes r WHERE r.scope=o.scope AND r.id=o.entity_id))"
-    " FROM local_outbox o WHERE scope=?1 AND entity_kind IN ('card','route') AND sync_retired=0"
-    " AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied'"
+    " FROM local_outbox o WHERE scope=?1 AND entity_kind IN ('card','route') AND " IS_UNSETTLED
     " UNION SELECT CASE WHEN w.id LIKE 'editor-draft:create:%' THEN substr(w.id,21) ELSE c.deck_id END"
     " FROM profile_work w JOIN local_workspaces s USING(user_id,workspace_id)"
     " LEFT JOIN local_cards c ON c.scope=s.id AND w.id='editor-draft:edit:'||c.id"

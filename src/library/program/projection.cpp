@@ -6,6 +6,7 @@
 #include "library/downloads/program_materials.h"
 #include "library/program/document.h"
 #include "library/program/updates.h"
+#include "library/sync/records.h"
 
 namespace library::program {
 
@@ -182,8 +183,8 @@ Result<void> replay_pending(sql::Connection& connection, std::int64_t scope, con
                 "SELECT 1 FROM local_program_catalog c WHERE c.scope=o.scope AND c.participation_id=o.entity_id"
                 " AND json_extract(c.summary,'$.access.allowed')=1) THEN NULL ELSE last_sync_problem END"
                 " FROM local_outbox o"
-                " WHERE scope=? AND entity_kind='program_learning' AND entity_id=? AND sync_retired=0"
-                " AND coalesce(json_extract(sync_receipt,'$.status'),'')!='applied' ORDER BY sequence",
+                " WHERE scope=? AND entity_kind='program_learning' AND entity_id=? AND " IS_UNSETTLED
+                " ORDER BY sequence",
                 scope, id));
     for (const Queued& next : queue) {
         revision = next.sequence;

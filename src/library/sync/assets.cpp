@@ -124,13 +124,11 @@ Result<void> cleanup_assets(sql::Connection& connection, std::int64_t scope) {
     TRY(connection.run("DELETE FROM local_assets AS a WHERE a.scope=?1"
                        " AND NOT EXISTS(SELECT 1 FROM local_card_assets r WHERE r.scope=?1 AND r.asset_id=a.id)"
                        " AND a.id NOT IN (SELECT json_extract(ref.value,'$.assetId') FROM local_outbox o,"
-                       " json_each(o.payload,'$.assetRefs') ref WHERE o.scope=?1 AND o.sync_retired=0"
-                       " AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied'"
+                       " json_each(o.payload,'$.assetRefs') ref WHERE o.scope=?1 AND " IS_UNSETTLED
                        " AND json_extract(ref.value,'$.assetId') IS NOT NULL)"
                        " AND a.id NOT IN (SELECT json_extract(ref.value,'$.assetId') FROM local_outbox o,"
                        " json_each(CAST(o.frozen_envelope AS TEXT),'$.payload.assetRefs') ref WHERE o.scope=?1"
-                       " AND o.frozen_envelope IS NOT NULL AND o.sync_receipt IS NULL AND o.sync_retired=0"
-                       " AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied'"
+                       " AND o.frozen_envelope IS NOT NULL AND o.sync_receipt IS NULL AND " IS_UNSETTLED
                        " AND json_extract(ref.value,'$.assetId') IS NOT NULL)"
                        // The uploaded original stays until the server's replacement has arrived.
                        " AND NOT EXISTS(SELECT 1 FROM local_sync_asset_mappings m"

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "deck_archive/links.h"
+#include "library/sync/records.h"
 
 namespace library::sync::card_links {
 
@@ -23,8 +24,7 @@ Result<std::optional<Target>> target(sql::Connection& connection, std::int64_t s
     return connection.row<Target>(
         "SELECT c.deck_id,"
         "NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card' AND o.entity_id=c.id"
-        " AND o.action='create' AND o.sync_retired=0"
-        " AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied'),"
+        " AND o.action='create' AND " IS_UNSETTLED "),"
         "EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='deck' AND o.entity_id=c.deck_id"
         " AND o.action='create' AND o.sync_retired=0"
         " AND json_extract(o.sync_receipt,'$.code')='deck_archive_already_installed'"

@@ -18,6 +18,8 @@
 // ever sent, but only for this very condition.
 #define UNSETTLED(row)                                                                                                 \
     "(" row "sync_retired=0 AND coalesce(json_extract(" row "sync_receipt,'$.status'),'')!='applied')"
+// The same over `local_outbox o`.
+#define IS_UNSETTLED UNSETTLED("o.")
 
 // Over `local_outbox o`: work on a deck that the server withdrew, as deleted or while it is in conflict. It goes on
 // when the deck comes back; until then nobody can do anything about it.
@@ -35,8 +37,7 @@
 #define SHADOW_CURRENT                                                                                                 \
     "NOT EXISTS(SELECT 1 FROM local_outbox o"                                                                          \
     " WHERE o.scope=s.scope AND o.entity_kind=s.entity_kind AND o.entity_id=s.entity_id"                               \
-    " AND (o.sync_retired=0 AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied'"                       \
-    " OR json_extract(o.sync_receipt,'$.status')='applied'"                                                            \
+    " AND (" IS_UNSETTLED " OR json_extract(o.sync_receipt,'$.status')='applied'"                                      \
     " AND json_extract(o.sync_receipt,'$.revision')>json_extract(s.canonical_json,'$.revision')))"
 
 // Sent so long ago that the server no longer knows whether it was applied: a full snapshot can tell.

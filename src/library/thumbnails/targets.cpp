@@ -1,3 +1,4 @@
+#include "library/sync/records.h"
 #include "library/thumbnails.h"
 #include "library/visibility.h"
 
@@ -52,8 +53,7 @@ constexpr const char* targets_sql =
     " ELSE (SELECT json_extract(m.learning,'$.downloadRootId') FROM local_download_members m"
     " WHERE m.scope=c.scope AND m.deck_id=?2 AND m.kind='card' AND m.entity_id=c.id) END,"
     "'renderLocally',EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card'"
-    " AND o.entity_id=c.id AND o.sync_retired=0"
-    " AND coalesce(json_extract(o.sync_receipt,'$.status'),'')!='applied')),t.bytes_hash,t.byte_count"
+    " AND o.entity_id=c.id AND " IS_UNSETTLED ")),t.bytes_hash,t.byte_count"
     " FROM targets c LEFT JOIN local_thumbnails t ON t.scope=c.scope AND t.kind=c.owner_kind"
     " AND t.entity_id=c.owner_id AND t.card_id=c.id AND (?6 OR t.local_revision=c.local_revision)"
     " WHERE (c.owner_kind || ':' || c.owner_id) NOT IN (SELECT value FROM json_each(?4))"
