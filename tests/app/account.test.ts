@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startServer, type Server } from '../server/server.mjs'
 import { App, Key } from './driver'
 import { cardId, deckId, identity, makeSmallDeck } from './material'
+import { signIn } from './signIn'
 
 let server: Server
 let app: App
@@ -28,12 +29,6 @@ interface Status {
 }
 const status = (of = app) => of.invoke<Status>('session_status')
 
-async function signIn(to = app, email = 'anna@example.org', password = 'secret') {
-  await to.click('text=Войти в аккаунт')
-  await to.type('input[name=email]', email)
-  await to.type('input[name=password]', password)
-  await to.click('.login-form [type=submit]')
-}
 async function menu(entry: string, of = app) {
   await of.click('.user-menu__button')
   await of.click(`text=${entry}`)
@@ -96,7 +91,7 @@ test('a learner signs in with a library, works on without a connection and signs
 
 test('one device ends the session of another, which says so and keeps its library', async () => {
   await makeSmallDeck(app)
-  await signIn()
+  await signIn(app)
   await app.find('text=Меню аккаунта')
   const { profile } = await status()
   const other = await start()
@@ -127,7 +122,7 @@ test('one device ends the session of another, which says so and keeps its librar
   await app.find('.app-shell__notice')
   await shows('черновик откроется вместе с ней')
   await lacks('Испанский')
-  await signIn()
+  await signIn(app)
   await app.click('text=Испанский')
   await app.click('text=Привет')
   await app.find('text=Есть несохраненные изменения. Сохранить')
@@ -137,7 +132,7 @@ test('one device ends the session of another, which says so and keeps its librar
 })
 
 test('name, notifications, password and the account itself are changed on its page', async () => {
-  await signIn()
+  await signIn(app)
   await app.find('text=Меню аккаунта')
   await menu('Мой профиль')
   await app.type('input[name=name]', ' Ли')
@@ -185,7 +180,7 @@ test('name, notifications, password and the account itself are changed on its pa
 
 test('the built-in cards are found in an account, but its selections are offered only what they can hold', async () => {
   await makeSmallDeck(app)
-  await signIn()
+  await signIn(app)
   await app.find('text=Меню аккаунта')
   await app.click('text=Карточки')
   const search = '[placeholder="Текст карточки"]'
@@ -215,7 +210,7 @@ test('signing in and out opens the whole library, whatever was searched before',
     await app.find('text=Привет')
   }
   await search('испан')
-  await signIn()
+  await signIn(app)
   await app.find('text=Меню аккаунта')
   await shows('Как учиться с Сорвелой')
 
@@ -230,7 +225,7 @@ test('signing in and out opens the whole library, whatever was searched before',
 })
 
 test('what the account costs is shown without a connection too, and paid for in the browser', async () => {
-  await signIn()
+  await signIn(app)
   await app.find('text=Меню аккаунта')
   await menu('Финансы')
   await app.until(() => document.querySelector<HTMLButtonElement>('.offer-card .btn')?.disabled === false)
@@ -248,7 +243,7 @@ test('what the account costs is shown without a connection too, and paid for in 
 
 test('a card of the account opens in a window of its own, until the account is left', async () => {
   await makeSmallDeck(app)
-  await signIn()
+  await signIn(app)
   await app.find('text=Меню аккаунта')
   const main = (await app.windows())[0]!
   await app.invoke('open_sync_card_window', { identity: await identity(app), card: cardId(0), program: null })

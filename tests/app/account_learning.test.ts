@@ -3,6 +3,7 @@ import { startServer, type Server } from '../server/server.mjs'
 import { App, Key } from './driver'
 import { save } from './editing'
 import { makeDeck } from './material'
+import { signIn } from './signIn'
 
 // What a learner does in an account right after doing something else, before the next synchronisation would have come.
 let server: Server
@@ -16,11 +17,8 @@ afterEach(async () => {
   server.close()
 })
 
-async function signIn() {
-  await app.click('text=Войти в аккаунт')
-  await app.type('input[name=email]', 'anna@example.org')
-  await app.type('input[name=password]', 'secret')
-  await app.click('.login-form [type=submit]')
+async function enter() {
+  await signIn(app)
   await app.find('text=Меню аккаунта')
 }
 const shown = (text: string) => app.until((wanted) => document.body.innerText.includes(wanted), text)
@@ -36,7 +34,7 @@ test('a deck is learned right after it was made, and right after the first sign-
   await shown('2 / 4')
   await app.click('text=Библиотека')
 
-  await signIn()
+  await enter()
   await openDeck()
   await app.click('text=Пройти тестирование')
   await shown('1 / 2')
@@ -76,7 +74,7 @@ async function pickCard(title: string) {
 
 test('the mistakes of a test and a selection are learned as they are now', async () => {
   await makeDeck(app, 3)
-  await signIn()
+  await enter()
   await openDeck()
   await app.click('[aria-label="Выбрать маршрут тестирования"]')
   await app.click('text=Все тесты')
@@ -125,7 +123,7 @@ test('a review goes on after its cards were edited, also one from before the acc
   await app.find('text=Показать ответ')
   await app.click('text=Библиотека')
 
-  await signIn()
+  await enter()
   await openDeck()
   for (const title of ['Париж', 'Рим']) {
     await app.click(`text=${title}`)
@@ -170,7 +168,7 @@ test('a selection that loses the cards of the built-in deck is studied on after 
   await shown('3 / 6')
   await app.click('text=Библиотека')
 
-  await signIn()
+  await enter()
   await app.click('text=К уроку')
   await app.click('text=Учить')
   await shown('2 / 4')

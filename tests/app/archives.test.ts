@@ -5,6 +5,7 @@ import { startServer } from '../server/server.mjs'
 import { App, Key } from './driver'
 import { save } from './editing'
 import { addCard, createDeck, deckId, identity, makeDeck, makeSmallDeck, mutate } from './material'
+import { signIn } from './signIn'
 
 let app: App
 afterEach(() => app.close())
@@ -76,10 +77,7 @@ test('an imported deck keeps its cover in an account, whatever was edited before
       WHERE d.title='Столицы Европы'`)
   expect(cover()).toEqual(['Рим вечный'])
 
-  await app.click('text=Войти в аккаунт')
-  await app.type('input[name=email]', 'anna@example.org')
-  await app.type('input[name=password]', 'secret')
-  await app.click('.login-form [type=submit]')
+  await signIn(app)
   await app.find('text=Библиотека синхронизирована')
   expect(cover()).toEqual(['Рим вечный'])
 })
