@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createMemoryHistory, createRouter } from 'vue-router'
-import { createTrail, installPlaces } from './places'
+import { beginPlaces, createTrail, installPlaces } from './places'
 
 test('a place is remembered until it is left behind, and the way home leads to the list one came from', () => {
   const trail = createTrail()
@@ -32,4 +32,16 @@ test('another page of the same screen begins at its top', async () => {
   expect(content.scrollTop).toBe(0)
   await router.back()
   await expect.poll(() => content.scrollTop).toBe(500)
+})
+
+test('no key leads on into the profile that was left, also from its library itself', async () => {
+  const component = { render: () => null }
+  const paths = ['/library', '/library/decks/1']
+  const router = createRouter({ history: createMemoryHistory(), routes: paths.map((path) => ({ path, component })) })
+  for (const path of [...paths, '/library']) await router.push(path)
+  await beginPlaces(router)
+  const moved = new Promise((done) => router.afterEach(done))
+  router.forward()
+  await Promise.race([moved, new Promise((done) => setTimeout(done, 50))])
+  expect(router.currentRoute.value.path).toBe('/library')
 })

@@ -47,7 +47,8 @@ const trail = createTrail()
 export function beginPlaces(router: Router) {
   trail.forget()
   router.options.history.go(-Infinity, false)
-  return router.replace('/library')
+  // Also from the library itself: the ways forward end only with a step that is taken.
+  return router.replace({ path: '/library', force: true })
 }
 
 const scroller = () => document.querySelector('.app-shell__content')
