@@ -88,7 +88,7 @@ test('coming back finds the list as it was left: filtered, and as far down', asy
   // Only what is near the screen is drawn.
   await app.until(() => {
     document.querySelector('.app-shell__content')!.scrollTo(0, 1e6)
-    return [...document.querySelectorAll('article')].some((deck) => deck.textContent!.includes('Как учиться'))
+    return [...document.querySelectorAll('article')].some((deck) => deck.textContent!.includes('Колода 49'))
   })
   const place = () => app.eval(() => document.querySelector('.app-shell__content')!.scrollTop)
   const left = await place()
