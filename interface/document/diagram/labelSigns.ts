@@ -33,7 +33,7 @@ const flowchartTexts = new RegExp(
     // These lines may hold a single quote.
     '^ *(?:%%|acc(?:Title|Descr) *:).*',
     '"[^"]*"',
-    '\\|[^"|]*\\|?',
+    '\\|(?:"[^"]*"|[^"|])*\\|?',
     '[[({](?:"[^"]*"|[^\\])}|"])*',
     '(?<=[\\p{L}\\p{N}_]>)[^\\][(){}|"]+',
     '(?<=\\s--\\s)(?:(?!--)[^"\\n])+',
@@ -43,8 +43,8 @@ const flowchartTexts = new RegExp(
   'gmu',
 )
 
-/** Elsewhere only "<" does harm, unless it belongs to an arrow or a stereotype. */
-const otherTexts = /^ *%%.*|"[^"\n]*"|(?<!<)<(?![-.|<>[(]|==|br\b)/gim
+/** Elsewhere only "<" does harm, unless it belongs to an arrow or a stereotype, and ">" that stands alone. */
+const otherTexts = /^ *%%.*|"[^"\n]*"|(?<!<)<(?![-.|<>[(]|==|br\b)|(?<=\s)>(?=[\s=])/gim
 
 export function hideLabelSigns(source: string): string {
   const kind = diagramKind(source)
