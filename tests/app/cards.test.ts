@@ -51,7 +51,7 @@ test('diagrams show every word their author wrote, whole and beside the others',
   await open('diagrams-written')
   const drawn = await app.eval(() =>
     [...document.querySelectorAll<SVGSVGElement>('.card-diagram-picture > svg')].map((svg) => {
-      const texts = [...svg.querySelectorAll('text')].filter((text) => text.textContent!.trim())
+      const texts = [...svg.querySelectorAll('text, foreignObject')].filter((text) => text.textContent!.trim())
       const boxes = texts.map((text) => text.getBoundingClientRect())
       const covers = (a: DOMRect, b: DOMRect) =>
         Math.min(a.right, b.right) - Math.max(a.left, b.left) > 2 &&

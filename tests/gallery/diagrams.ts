@@ -125,6 +125,7 @@ export const writtenDiagrams: [source: string, ...texts: string[]][] = [
   ],
   ['flowchart LR\n  A -->|"x = 1"| B\n  B -->|x > 1| C', 'x = 1', 'x > 1'],
   ['sequenceDiagram\n\u00a0\u00a0participant A\n\tA->>B: a<b<br/><br/>и b > c', 'a<b', 'и b > c'],
+  ['sequenceDiagram\n  participant A as $$\\alpha$$\n  A->>B: $$x<3$$\n  B-->>A: да', 'α', 'x<3'],
   ['stateDiagram-v2\n  state "Корни" as A\n  A : есть\n  A : D > 0', 'естьD > 0'],
   ['classDiagram\n  class Фигура["Фигура <T>"]\n  link Фигура "адрес"', 'Фигура <T>'],
   ['sankey-beta\n\nСолнце,"Растения, <все>",100', 'Солнце 100', 'Растения, <все> 100'],

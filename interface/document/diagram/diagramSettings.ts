@@ -25,6 +25,8 @@ const corrections = (theme: DiagramTheme) => `
   .edgeLabel rect { opacity: 1 !important; }
   /* Arrowheads would have the dashes of their line. */
   marker * { stroke-dasharray: 1000; }
+  /* A formula that the page's own style sheet positions is painted beside its place. */
+  .katex { position: static; }
   /* In a small picture words would run together. */
   text { text-rendering: geometricPrecision; }`
 

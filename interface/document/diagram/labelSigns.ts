@@ -7,6 +7,8 @@ import { diagramKind, isFlowchart } from './diagramKind'
  */
 const privateArea = 0xe000
 const hide = (text: string) => text.replace(/[ -~]/g, (sign) => String.fromCharCode(privateArea + sign.charCodeAt(0)))
+const hidden = /[\ue020-\ue07e]/g
+const show = (text: string) => text.replace(hidden, (sign) => String.fromCharCode(sign.charCodeAt(0) - privateArea))
 
 /** "fill:#333;" is no entity. */
 const entities = /&#?\w+;|(?<!(?:fill|stroke|color|background) *: *)#\w+;/g
@@ -53,6 +55,8 @@ export function hideLabelSigns(source: string): string {
     .replace(formatting, '$2')
     .replace(breakBeforeNothing, `$&${hide(' ')}`)
     .replace(isFlowchart(source) || kind === 'block' ? flowchartTexts : otherTexts, hideAngles)
+  // Only here formulas are drawn as such, and the formula renderer knows no private characters.
+  if (kind === 'sequencediagram') return written.replace(/\$\$.*?\$\$/g, show)
   // The names of a flow may only have signs of ASCII.
   return kind === 'sankey' ? written.replace(/[^\n -}]/gu, (sign) => `~${sign.codePointAt(0)!.toString(16)};`) : written
 }
@@ -62,5 +66,5 @@ export function showLabelSigns(svg: string, source: string): string {
     diagramKind(source) === 'sankey'
       ? svg.replace(/~([0-9a-f]+);/g, (_, code) => String.fromCodePoint(parseInt(code, 16)))
       : svg
-  return named.replace(/[\ue020-\ue07e]/g, (sign) => `&#${sign.charCodeAt(0) - privateArea};`)
+  return named.replace(hidden, (sign) => `&#${sign.charCodeAt(0) - privateArea};`)
 }

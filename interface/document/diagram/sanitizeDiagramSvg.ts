@@ -5,10 +5,17 @@
 const svgElements = new Set(
   (
     'svg g defs style title desc path rect circle ellipse line polyline polygon text tspan marker clipPath ' +
-    'linearGradient radialGradient stop foreignObject image'
+    'linearGradient radialGradient stop foreignObject image switch'
   ).split(' '),
 )
 const labelElements = new Set('div span b br code'.split(' '))
+/** Formulas in the messages of a sequence: all that the formula renderer writes, but for its pictures. */
+const formulaElements = new Set(
+  (
+    'math semantics mrow mi mn mo mtext mspace msup msub msubsup mfrac msqrt mroot munder mover munderover ' +
+    'mtable mtr mtd mstyle mpadded mphantom menclose'
+  ).split(' '),
+)
 
 const allowedAttributes = new Set(
   (
@@ -16,7 +23,9 @@ const allowedAttributes = new Set(
     'fill-opacity fill-rule stroke stroke-width stroke-dasharray stroke-dashoffset stroke-linecap stroke-linejoin ' +
     'stroke-opacity opacity offset stop-color stop-opacity font-family font-size font-style font-weight text-anchor ' +
     'dominant-baseline alignment-baseline marker-start marker-mid marker-end markerWidth markerHeight markerUnits orient ' +
-    'refX refY clip-path transform-origin display data-look data-color-id role aria-label aria-labelledby aria-describedby aria-roledescription tabindex href xlink:href'
+    'refX refY clip-path transform-origin display data-look data-color-id mathvariant mathcolor displaystyle scriptlevel ' +
+    'stretchy fence separator accent accentunder minsize maxsize lspace rspace linethickness columnalign columnspacing ' +
+    'rowspacing voffset notation role aria-label aria-labelledby aria-describedby aria-roledescription tabindex href xlink:href'
   ).split(' '),
 )
 const rootOnlyDecoration = [
@@ -30,6 +39,7 @@ const rootOnlyDecoration = [
 
 const svgNamespace = 'http://www.w3.org/2000/svg'
 const xhtmlNamespace = 'http://www.w3.org/1999/xhtml'
+const mathNamespace = 'http://www.w3.org/1998/Math/MathML'
 
 const embeddedPng = /^data:image\/png;base64,[A-Za-z0-9+/]+={0,2}$/
 const unsafeStyle = /@import|@namespace|expression\s*\(|(?:javascript|data|https?|file)\s*:/i
@@ -58,8 +68,11 @@ export function sanitizeDiagramSvg(text: string): string | undefined {
     text.includes('xlink:href') && !text.includes('xmlns:xlink')
       ? text.replace(/<svg\b/, '<svg xmlns:xlink="http://www.w3.org/1999/xlink"')
       : text
-  // The page writes HTML, where this space has a name.
-  const parsed = new DOMParser().parseFromString(declared.replaceAll('&nbsp;', '&#160;'), 'image/svg+xml')
+  // The page writes HTML, where this space has a name, and the place of a label tells its namespace.
+  const written = declared
+    .replaceAll('&nbsp;', '&#160;')
+    .replace(/(<foreignObject\b[^>]*><div)(?![^>]*\sxmlns=)/g, `$1 xmlns="${xhtmlNamespace}"`)
+  const parsed = new DOMParser().parseFromString(written, 'image/svg+xml')
   const root = parsed.documentElement
   if (parsed.querySelector('parsererror') || root?.localName !== 'svg' || root.namespaceURI !== svgNamespace) {
     return undefined
@@ -97,11 +110,8 @@ function dropLink(link: Element): void {
 
 function isAllowed(element: Element): boolean {
   if (element.namespaceURI === svgNamespace) return svgElements.has(element.localName)
-  return (
-    element.namespaceURI === xhtmlNamespace &&
-    labelElements.has(element.localName) &&
-    element.parentElement?.closest('foreignObject') != null
-  )
+  const inLabel = { [xhtmlNamespace]: labelElements, [mathNamespace]: formulaElements }[element.namespaceURI ?? '']
+  return inLabel?.has(element.localName) === true && element.parentElement?.closest('foreignObject') != null
 }
 
 function cleanElement(element: Element, id: string): void {
