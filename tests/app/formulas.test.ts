@@ -53,7 +53,13 @@ test('what is typed as one line is drawn as it was meant', { timeout: 180_000 },
     '\\vec a+\\sqrt x': '\\vec{a}+\\sqrt{x}',
     '\\frac{\\text{м}}{\\text{с}}': '\\frac{\\text{м}}{\\text{с}}',
     'x^{n+1}y': 'x^{n+1}y',
+    '1/2+1/3=5/6': '\\frac12+\\frac13=\\frac56',
+    '2^3^2': '2^{3^2}',
+    'x=1,2,3': 'x=1,2,3',
+    'ker f': '\\ker f',
+    ['sqrt(x^2' + Key.Right + '+1)-1']: '\\sqrt{x^2+1}-1',
     ['x>=' + Key.Backspace + '=1']: 'x=1',
+    ['(x+y)z' + Key.Left.repeat(3) + '2' + Key.Right + 'w']: '\\left(x+2yw\\right)z',
   }
   const found: Record<string, string | null | undefined> = {}
   for (const keys of Object.keys(samples)) {
@@ -63,6 +69,18 @@ test('what is typed as one line is drawn as it was meant', { timeout: 180_000 },
     found[keys] = await app.eval(() => document.querySelector('.node-formula annotation')?.textContent)
   }
   expect(found).toEqual(samples)
+})
+
+test.each([
+  ['/2', 'a+\\frac{bc}{2}'],
+  ['\\pi', 'a+\\pi'],
+])('%s is written for the chosen part', async (keys, latex) => {
+  await write('a+bc')
+  await app.keys(Key.Shift + Key.Left + Key.Left)
+  await app.keys(keys)
+  await save(app)
+  expect(await stored()).toBe(latex)
+  await app.keys(Key.Escape)
 })
 
 test('"Tab" goes from cell to cell of a matrix, and on behind it', async () => {

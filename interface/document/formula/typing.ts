@@ -97,9 +97,12 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
     const isRelation = /[=<>≤≥≠≈;]/.test(key)
     if (last === ')' && before.length === 1 && inBrackets.test(content) && !(isFraction(holder) && isFirst))
       return !isFraction(holder) || !/[\w(^!'\\]/.test(key)
+    // "1/2+1/3", but "1/x+1" goes on.
+    if (isFraction(holder) && !isFirst && /^[\d{,}]+$/.test(content) && /[-+*·×]/.test(key)) return true
     if (isFraction(holder) || isRoot(holder)) return isRelation
     if (isAccent(holder)) return !/[\wа-яё]/i.test(key)
-    if (!isIndex(holder)) return false
+    // "2^3^2" has a power in the power.
+    if (!isIndex(holder) || key === (isUpper ? '^' : '_')) return false
     if (/^[-+]?[\d,]+$/.test(content)) {
       if (/\d/.test(key) || (key === ',' && content === '0')) return false
       // A charge: "Ca^2+". What comes next tells it from "A^2+B".
@@ -183,14 +186,17 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
       replace(offsetBefore(2), field.position, `_{${index[1]},#?}`, 'placeholder')
       return false
     }
-    const numbers = /(?:^|[^\d,}])(\d+)(\{,\}\d+)?,$/.exec(line)
+    const numbers = last === ',' && /(?:^|[^\d,}])(\d+)(\{,\}\d+)?,$/.exec(line)
     if (numbers && !isIndex(holder) && !list) {
-      const { position } = field
-      if (!numbers[2]) replace(position - 1, position, '{,}')
-    } else if (before.length && last !== ' ' && !isIndex(holder) && !/(?:^|\D)0x$|\de$/.test(line)) {
-      const name = before.at(-1)!
-      if (/^[A-Za-z]$/.test(name) || greek.split(' ').includes(name.slice(1).toLowerCase()))
-        field.executeCommand('moveToSubscript')
+      const after = field.lastOffset - field.position
+      // "1,2,3" is a list after all.
+      const signs = numbers[2] ? numbers[2].length - 2 : 0
+      replace(offsetBefore(signs + 1), offsetBefore(signs), signs ? ',' : '{,}')
+      field.position = field.lastOffset - after
+    } else if (last !== ' ' && !isIndex(holder) && !/(?:^|\D)0x$|\de$/.test(line)) {
+      const name = before.at(-1) ?? ''
+      if (!/^[A-Za-z]$/.test(name) && !greek.split(' ').includes(name.slice(1).toLowerCase())) return false
+      field.executeCommand('moveToSubscript')
       givenIndex = depth()
       isLed = false
     }
@@ -231,7 +237,11 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
       } else finishCommand()
       if (key === ' ') return true
     }
-    if (!field.selectionIsCollapsed && !field.getValue(field.selection).startsWith('\\placeholder')) return false
+    if (!field.selectionIsCollapsed && !field.getValue(field.selection).startsWith('\\placeholder')) {
+      if (key === '/') return insert('\\frac{#@}{#?}', 'placeholder')
+      if (key !== '\\') return false
+      field.executeCommand('deleteBackward')
+    }
 
     while (opened.length && opened.at(-1)! > depth()) opened.pop()
     let place = placeOf(field)
@@ -341,9 +351,11 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
   return {
     /** Answers whether the key has done its work. */
     press({ key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>): boolean {
-      // Else the field remembers the keys of a deleted "≥", and makes one of the next "=".
-      if (key === 'Backspace' && placeOf(field).before.at(-1)?.startsWith('\\')) field.executeCommand('plonk')
-      if (/^(?:Arrow|Home|End|Page)/.test(key)) isLed = true
+      // Else the field remembers the keys of a deleted "≥", and makes one of the next "="; or "erf" of "ker f".
+      if (key === ' ' || (key === 'Backspace' && placeOf(field).before.at(-1)?.startsWith('\\')))
+        field.executeCommand('plonk')
+      // To the right people leave what they have written.
+      if (/^(?:Arrow(?!Right)|Home|End|Page)/.test(key)) isLed = true
       const done = key.length === 1 ? write(key) : move(key, shiftKey)
       if ('^_/(\\'.includes(key)) {
         isLed = false
