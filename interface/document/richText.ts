@@ -30,7 +30,7 @@ const filters = {
   // A paste is also read for its formulas, the letters of its pictures and the numbers of its lists.
   pasted: {
     elements:
-      'img nobr q rt rp math mrow mi mn mo ms mtext mspace mfrac msqrt mroot mstyle mpadded mphantom ' +
+      'img label nobr q rt rp math mrow mi mn mo ms mtext mspace mfrac msqrt mroot mstyle mpadded mphantom ' +
       'msub msup msubsup munder mover munderover mtable mtr mtd',
     attributes: 'alt aria-hidden start type value mathvariant columnalign linethickness',
     dropped: 'audio canvas object video',

@@ -109,6 +109,21 @@ it.each([
     '<p>\\(S=\\pi r^{2}\\) 👍🏽 </p>',
   ],
   [
+    'formulas told in words or by an attribute',
+    '<p><img alt="корень из 3" style="vertical-align: -6px">, <b data-math="\\frac{a}{b}">b<i>a</i></b></p>',
+    '<p>корень из 3, <b>\\(\\frac{a}{b}\\)</b></p>',
+  ],
+  [
+    'signs that are letters of a font',
+    '<p><span style="font-family: Symbol">a <i>³</i></span> a <span style="font-family: Wingdings">àJ</span></p>',
+    '<p>α <i>≥</i> a →☺</p>',
+  ],
+  [
+    'answers of a form',
+    '<label style="display: block">кот</label><label style="display: block">пёс</label>',
+    '<p>кот</p><p>пёс</p>',
+  ],
+  [
     'a list that goes on',
     '<ol start="5"><li><p>пять</p></li><li>шесть</li></ol><ol start="7"><li>семь</li></ol><ol type="a"><li>Рим</li></ol><div><ol><li>раз</li></ol></div><div><ol start="2"><li>два</li></ol></div>',
     '<p>5. пять</p><p>6. шесть</p><p>7. семь</p><p>a. Рим</p><ol><li>раз</li><li>два</li></ol>',
@@ -167,6 +182,13 @@ it.each([
   expect(draw(/^\\\((.*)\\\)$/.exec(page.content.textContent!)![1]!)).toBe(shown)
 })
 
+it('reads names that a page writes as signs', () => {
+  const page = document.createElement('template')
+  page.innerHTML = '<math><munder><mo>lim</mo><mi>n</mi></munder></math>'
+  keepFormulas(page.content)
+  expect(page.content.textContent).toBe('\\(\\operatorname{lim}_{n}\\)')
+})
+
 it.each([
   ['rows without their table', 'а\tб\nв\tг', 'а б в г', { kind: 'table' }, '<p>а | б</p><p>в | г</p>'],
   [
@@ -175,6 +197,13 @@ it.each([
     '<p>1. раз</p><p>2. два</p>',
     { kind: 'html' },
     '<p>1. раз</p><p>2. два</p>',
+  ],
+  [
+    'lines of a poem',
+    'Мороз и солнце;\nдень чудесный!\nЕщё ты дремлешь',
+    '<p><i>Мороз</i> и солнце;<i>день чудесный!</i> Ещё ты дремлешь</p>',
+    { kind: 'html' },
+    '<p><i>Мороз</i> и солнце;<i><br>день чудесный!</i> <br>Ещё ты дремлешь</p>',
   ],
 ])('tells %s by markup and plain text together', (_, text, html, expected, rich) => {
   const words = readWords({ getData: (type) => ({ 'text/html': html, 'text/plain': text })[type] ?? '' })

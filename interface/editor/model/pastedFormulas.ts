@@ -65,8 +65,8 @@ function latexOfToken(element: Element): string {
   const sign = escaped(text).trim()
   if (element.localName === 'mn') return sign.replace(/,/g, '{,}')
   if (sign === '∣' || sign === '∥') return sign === '∣' ? '|' : '\\|'
-  if (element.localName !== 'mi') return sign
   if (/^\p{L}{2,}$/u.test(sign)) return /[а-яё]/i.test(sign) ? `\\text{${sign}}` : `\\operatorname{${sign}}`
+  if (element.localName !== 'mi') return sign
   const look = /^[a-z]$/i.test(sign) && letters[element.getAttribute('mathvariant') ?? '']
   return look ? `\\${look}{${sign}}` : sign
 }
@@ -133,6 +133,11 @@ const emoji =
 
 /** Formulas become those of texts, and pictures that stand for letters these letters. */
 export function keepFormulas(fragment: DocumentFragment) {
+  // Some pages draw letters one above the other, and keep the source beside them.
+  for (const drawn of fragment.querySelectorAll<HTMLElement>('[data-math], [data-latex], [data-tex]')) {
+    const { math, latex = math, tex = latex } = drawn.dataset
+    if (tex?.trim() && drawn.textContent!.trim()) drawn.replaceChildren(inText(tex))
+  }
   for (const formula of [...fragment.querySelectorAll('math')]) {
     const whole = withoutDrawing(formula)
     // The web view takes a formula that is drawn by styles alone for nothing, and the space behind it with it.
@@ -140,9 +145,11 @@ export function keepFormulas(fragment: DocumentFragment) {
     whole.replaceWith(inText(latexOf(formula)) + (joined ? ' ' : ''))
   }
   for (const picture of [...fragment.querySelectorAll('img')]) {
-    const { alt } = picture
+    const { alt, style } = picture
     const [, styled, quoted] = latexOfPicture.exec(alt) ?? []
     const latex = styled ?? quoted ?? (/\\[a-z]+[\s{^_]|\^/i.test(alt) && !/\.\w{3,4}$/.test(alt) ? alt : undefined)
-    picture.replaceWith(latex ? inText(latex) : emoji.test(alt) ? alt : '')
+    // School sites draw formulas too, and tell them in words. Only what belongs into a line hangs below it.
+    const isRead = emoji.test(alt) || style.verticalAlign.startsWith('-')
+    picture.replaceWith(latex ? inText(latex) : isRead ? alt : '')
   }
 }

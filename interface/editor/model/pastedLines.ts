@@ -3,6 +3,7 @@ import { richTextToPlain } from '@/document/richText'
 /** A text has fewer elements than a page, and no styles: without these steps lines would run together, or go. */
 export function keepLines(fragment: DocumentFragment) {
   dropUnseen(fragment)
+  writeFontSigns(fragment)
   writeSigns(fragment)
   keepCode(fragment)
   keepLineEnds(fragment)
@@ -33,6 +34,28 @@ const unseen =
 function dropUnseen(fragment: DocumentFragment) {
   for (const hidden of fragment.querySelectorAll('[style]')) {
     if (unseen.test(hidden.getAttribute('style')!)) hidden.remove()
+  }
+}
+
+/** Letters that a font shows as signs: those of word processors, which make arrows and faces of what is typed. */
+const signFonts: Record<string, readonly [letters: string, signs: string]> = {
+  symbol: [
+    'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"$@\\^£¥«¬®¯³´µ¶·¸¹º»ÆÇÈÉÌÎÏÐÑÕÖ×ØÙÚÛÞåò',
+    'ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖαβχδεφγηιϕκλμνοπθρστυϖωξψζ∀∃≅∴⊥≤∞↔←→↓≥×∝∂•÷≠≡≈∅∩∪⊃⊂∈∉∠∇∏√⋅¬∧∨⇔⇒∑∫',
+  ],
+  wingdings: ['JKLßàáâèðóüûþý§Øq', '☺😐☹←→↑↓➔⇨⇔✓✗☑☒▪➢❑'],
+}
+
+function writeFontSigns(fragment: DocumentFragment) {
+  for (const part of fragment.querySelectorAll<HTMLElement>('[style*="font-family"]')) {
+    const font = signFonts[/^["']?(symbol|wingdings)\b/i.exec(part.style.fontFamily)?.[1]?.toLowerCase() ?? '']
+    if (!font) continue
+    const signs = [...font[1]]
+    const texts = document.createTreeWalker(part, NodeFilter.SHOW_TEXT)
+    for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+      if (text.parentElement!.closest('[style*="font-family"]') !== part) continue
+      text.nodeValue = text.nodeValue!.replace(/\S/g, (letter) => signs[font[0].indexOf(letter)] ?? letter)
+    }
   }
 }
 
@@ -92,9 +115,38 @@ function keepLineEnds(fragment: DocumentFragment) {
   }
 }
 
+const ownLine = 'p, div, section, li, h1, h2, h3, pre, td, th, caption'
+
+/** Where a page breaks its lines by rules that didn't come along, the plain text of the same words knows. */
+export function keepLineEndsOf(text: string, fragment: DocumentFragment) {
+  // Tabs stand between cells, whose rows may have been copied without their table.
+  if (text.includes('\t') || fragment.textContent!.replace(/\s+/g, '') !== text.replace(/\s+/g, '')) return
+  const lineEnds: [part: Text, offset: number][] = []
+  const parts = document.createTreeWalker(fragment, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT)
+  let line: Element | null | undefined
+  let next = 0
+  for (let part = parts.nextNode(); part; part = parts.nextNode()) {
+    if (part.nodeType === Node.ELEMENT_NODE) {
+      if ((part as Element).matches(`br, ${ownLine}`)) line = undefined
+      continue
+    }
+    const around = part.parentElement?.closest(ownLine) ?? null
+    for (const { index } of part.nodeValue!.matchAll(/\S/g)) {
+      const from = next
+      while (/\s/.test(text[next]!)) next++
+      if (line === around && around?.localName !== 'pre' && text.slice(from, next).includes('\n')) {
+        lineEnds.push([part as Text, index])
+      }
+      line = around
+      next++
+    }
+  }
+  for (const [part, offset] of lineEnds.reverse()) part.splitText(offset).before(document.createElement('br'))
+}
+
 /** A part of a line that the page shows as a line of its own. */
 function standAlone(part: Element) {
-  if (!part.matches('span, a, b, strong, i, em, u, font, code')) return
+  if (!part.matches('span, a, b, strong, i, em, u, font, code, label')) return
   const line = element('div', [])
   part.replaceWith(line)
   line.append(part)

@@ -1,7 +1,7 @@
 import { parseFragment, plainTextToRichText, richTextToPlain, toHtml } from '@/document/richText'
 import { dropPageLook } from './pastedColors'
 import { keepFormulas, openSigns } from './pastedFormulas'
-import { element, keepLines } from './pastedLines'
+import { element, keepLineEndsOf, keepLines } from './pastedLines'
 import { keepLists } from './pastedLists'
 import {
   isCode,
@@ -31,6 +31,7 @@ export function readWords(data: Pick<DataTransfer, 'getData'>) {
   dropPageLook(fragment)
   keepFormulas(fragment)
   keepLines(fragment)
+  keepLineEndsOf(text, fragment)
   keepLists(fragment)
   const tsv = data.getData(TABLE_TYPE) || tableAlone(fragment)
   for (const table of [...fragment.querySelectorAll('table')].reverse()) spreadTable(table)
