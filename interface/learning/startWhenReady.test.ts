@@ -20,7 +20,7 @@ function deck({ awaited = ['edits', null] as AwaitedLearning[], online = true, b
     account: { online, connectionChecked: true },
     work: { awaitedLearning: async () => awaited[0], bringLearning },
   } as unknown as Profile
-  const begin = (canBeOlder = false) =>
+  const begin = (canBeOlder?: (started: string) => boolean) =>
     startWhenReady(profile, {
       ...{ plan: { deck: 'D' }, start, canBeOlder, say: (text: string) => said.push(text) },
       tellOlder: () => said.push('older'),
@@ -59,9 +59,15 @@ test('cards that can be studied as they were are not waited for without end', as
   vi.useFakeTimers()
   const slow = deck({ brings: () => new Promise(() => {}) })
   slow.start.mockResolvedValue('started')
-  const begun = slow.begin(true)
+  const begun = slow.begin(() => true)
   await vi.advanceTimersByTimeAsync(15_000)
   expect(await begun).toBe('started')
   expect(slow.said.at(-1)).toBe('older')
+
+  const emptied = deck({ brings: () => new Promise((done) => setTimeout(done, 60_000)) })
+  emptied.start.mockResolvedValueOnce('nothing').mockResolvedValue('started')
+  const complete = emptied.begin((started) => started !== 'nothing')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(await complete).toBe('started')
   vi.useRealTimers()
 })

@@ -19,8 +19,8 @@ const refusal =
 interface Start<Started> {
   plan: LearningPlan
   start: () => Promise<Started>
-  /** It can begin with the material as it was before the last edits. */
-  canBeOlder?: boolean
+  /** Whether it may go on with what it began with, from the material as it was before the last edits. */
+  canBeOlder?: (started: Started) => boolean
   /** Hears that it began without the last edits. */
   tellOlder?: () => void
   /** Hears why it takes longer. */
@@ -33,7 +33,7 @@ interface Start<Started> {
  */
 export async function startWhenReady<Started>(
   { account, work }: Pick<Profile, 'account' | 'work'>,
-  { plan, start, canBeOlder = false, tellOlder, say }: Start<Started>,
+  { plan, start, canBeOlder, tellOlder, say }: Start<Started>,
 ): Promise<Started> {
   // Nothing that was begun may fail because this can't be told.
   const ask = async () => work?.awaitedLearning(plan).catch(() => null)
@@ -47,14 +47,19 @@ export async function startWhenReady<Started>(
       if (failure instanceof LearningRouteUpdated || errorCode(failure) === 'local_missing') throw failure
     }
   }
+  let isHere: Promise<void> | undefined
   if (account?.online || !account?.connectionChecked) {
     say(words[awaited])
-    const isHere = work.bringLearning(plan)
-    const enough = awaited === 'edits' && canBeOlder
-    await (enough ? Promise.race([isHere, new Promise((done) => setTimeout(done, studyWaitMs))]) : isHere)
+    isHere = work.bringLearning(plan)
+    const patience = new Promise((done) => setTimeout(done, studyWaitMs))
+    await (awaited === 'edits' && canBeOlder ? Promise.race([isHere, patience]) : isHere)
   }
   try {
-    const started = await start()
+    let started = await start()
+    if (isHere && canBeOlder && !canBeOlder(started)) {
+      await isHere
+      started = await start()
+    }
     if (awaited === 'edits' && (await ask()) === 'edits') tellOlder?.()
     return started
   } catch (failure) {

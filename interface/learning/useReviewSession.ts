@@ -1,14 +1,14 @@
 import { computed, ref, shallowRef } from 'vue'
 import { errorText } from '@/shared/errors'
 import { AnsweredElsewhere, ratingToSend } from './reviewAdapter'
-import type { PendingRating, QueueItem, ReviewAdapter, ReviewQuery } from './reviewAdapter'
+import type { PendingRating, QueueItem, ReviewAdapter, ReviewQuery, ReviewQueue } from './reviewAdapter'
 import type { ReviewRating } from './reviewScheduler'
 import { useSlow } from './session/useSlow'
 
 export interface ReviewSessionOptions {
   review: ReviewAdapter
   /** Reads the questions once all that belongs to them is here. */
-  begin?<Read>(query: ReviewQuery, read: () => Promise<Read>): Promise<Read>
+  begin?(query: ReviewQuery, read: () => Promise<ReviewQueue | undefined>): Promise<ReviewQueue | undefined>
   newId(): string
   /** Another window rated the question that is on the screen. */
   onAnsweredElsewhere(): void
@@ -107,8 +107,12 @@ export function useReviewSession({ review, begin, newId, onAnsweredElsewhere }: 
       const saved = await review.rate(query, kept)
       let rest = items.value.filter((each) => each.id !== item.id)
       // The questions of a card that was edited meanwhile are back only once the server has it.
-      if (!rest.length && !left.value) rest = (await readComplete(query, mine).catch(() => undefined))?.items ?? []
+      if (!rest.length && !left.value) {
+        loading.value = true
+        rest = (await readComplete(query, mine).catch(() => undefined))?.items ?? []
+      }
       if (mine !== generation) return
+      loading.value = false
       pending.value += 1
       lastDueAt.value = saved.reviewState.dueAt
       completed.value += 1

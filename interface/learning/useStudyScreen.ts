@@ -102,7 +102,7 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
             const resumes = target.resume || (cta.state === 'resume' && cta.routeId === route)
             return resumes ? study.sessions.getSession(route) : study.sessions.startRoute(route)
           },
-          canBeOlder: true,
+          canBeOlder: () => true,
           tellOlder: () => isHere() && toast('Последние правки войдут в обучение после синхронизации', 'info'),
           say: (text) => isHere() && (waiting.value = text),
         })
