@@ -83,6 +83,17 @@ test.each([
   await app.keys(Key.Escape)
 })
 
+test.each([
+  ['a+b\\pi +', 4, 'a+'],
+  ['ab\\p', 1, 'ab'],
+])('what was written before a command can be undone: %s', async (keys, steps, latex) => {
+  await write(keys)
+  for (let step = 0; step < steps; step++) await app.keys(Key.Control + 'z')
+  await save(app)
+  expect(await stored()).toBe(latex)
+  await app.keys(Key.Escape)
+})
+
 test('"Tab" goes from cell to cell of a matrix, and on behind it', async () => {
   await write('\\begin{pmatrix}1&2\\\\3&4\\end{pmatrix}' + Key.Home + Key.Right)
   await app.keys('a' + Key.Tab + 'b' + Key.Tab + 'c' + Key.Tab + 'd' + Key.Tab + 'e')

@@ -348,6 +348,16 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
 
   field.addEventListener('pointerdown', () => (isLed = true))
 
+  // The field keeps the letters of a command to come back to, and there finishes it again: nobody gets behind it.
+  let forgets = false
+  field.addEventListener('beforeinput', (event) => forgets && event.preventDefault())
+  field.addEventListener('undo-state-change', ({ detail }) => {
+    if (detail.type !== 'snapshot' || field.mode !== 'latex') return
+    forgets = true
+    field.executeCommand('undo')
+    forgets = false
+  })
+
   return {
     /** Answers whether the key has done its work. */
     press({ key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>): boolean {
