@@ -184,6 +184,9 @@ int run(int argc, char** argv, Surroundings surroundings) {
     // what they can do, which takes a tenth of a second, and under NVIDIA's the window would stay empty.
     update::set_inner_variable("WEBKIT_DISABLE_COMPOSITING_MODE", "1");
     update::set_inner_variable("GDK_GL", "disable");
+    // Quick collections leave whatever has outlived one, and whole drawings hang on it: after a long day the page would
+    // be three times as large as in the morning. So each collection looks at everything.
+    update::set_inner_variable("JSC_useGenerationalGC", "0");
     g_set_prgname(config::identifier);
     g_set_application_name(config::product_name);
 
