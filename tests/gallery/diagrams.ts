@@ -177,4 +177,6 @@ export const endlessDiagrams = [
   `A["${'x'.repeat(18_000)}"]`,
   // No text is too long here: the time is over before all are measured.
   lines(10, (index) => `A${index}["${'я '.repeat(950)}"]`),
+  // Nothing is drawn while its edges are arranged.
+  lines(490, (index) => (index < 200 ? `A${index} --> A${index + 1}` : `A${index % 20} --> A${180 + (index % 20)}`)),
 ].map((text) => `flowchart LR\n  ${text}`)

@@ -80,6 +80,9 @@ async function draw(
     return { status: 'invalid', message: 'invalid', line: errorLine(error) }
   }
 
+  // Reading a long source takes seconds, and drawing reads it again: whatever waits gets its turn between the two.
+  await new Promise((done) => setTimeout(done))
+
   try {
     const { svg } = await withinTime(mostTime, () => mermaid.render(id, written))
     const safe = sanitizeDiagramSvg(showLabelSigns(svg, source))

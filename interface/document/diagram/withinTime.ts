@@ -1,5 +1,9 @@
-/** What the renderer does all the while: measuring texts and placing elements. */
-const steps = (): [object, string][] => [
+/** What the renderer does all the while: measuring texts, placing elements, and arranging the graph they belong to. */
+const steps = async (): Promise<[object, string][]> => [
+  ...(await import('dagre-d3-es/src/graphlib/index.js').then(({ Graph: { prototype } }): [object, string][] => [
+    [prototype, 'setEdge'],
+    [prototype, 'outEdges'],
+  ])),
   [SVGTextContentElement.prototype, 'getComputedTextLength'],
   [SVGGraphicsElement.prototype, 'getBBox'],
   [Element.prototype, 'getBoundingClientRect'],
@@ -62,8 +66,9 @@ class StandstillTimer {
  * time is over. Nobody else takes steps then: the whole page has waited.
  */
 export async function withinTime<Result>(milliseconds: number, draw: () => Promise<Result>): Promise<Result> {
+  const owners = await steps()
   const timer = new StandstillTimer(milliseconds)
-  const kept = steps().map(([owner, name]) => [owner, name, Reflect.get(owner, name) as Function] as const)
+  const kept = owners.map(([owner, name]) => [owner, name, Reflect.get(owner, name) as Function] as const)
 
   for (const [owner, name, method] of kept) {
     Reflect.set(owner, name, function (this: Node, ...given: unknown[]) {
