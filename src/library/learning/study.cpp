@@ -177,16 +177,19 @@ Result<Json> study_state(sql::Connection& connection, std::int64_t scope, const 
 
 Result<Json> study_entry(sql::Connection& connection, std::int64_t scope, const std::string& deck) {
     static const std::string statement =
-        "SELECT route_id FROM ( SELECT w.route_id, json_extract(w.run,'$.lastOpenedAt') touched "
+        "SELECT route_id FROM ( SELECT w.route_id, json_extract(w.run,'$.lastOpenedAt') touched, "
+        // Two routes may be opened within one second.
+        "(SELECT max(sequence) FROM local_outbox o WHERE o.scope=w.scope AND o.entity_kind='study_run' "
+        "AND o.entity_id=w.id) step "
         "FROM local_learning_study_work w WHERE w.scope=?1 AND w.deck_id=?2 "
         "AND json_extract(w.run,'$.completedAt') IS NULL AND NOT EXISTS (SELECT 1 FROM local_learning_study_work recent "
         "WHERE recent.scope=w.scope AND recent.route_id=w.route_id AND recent.revision>w.revision) "
-        "UNION ALL SELECT json_extract(r.entry,'$.data.routeId'), json_extract(r.entry,'$.data.lastOpenedAt') "
+        "UNION ALL SELECT json_extract(r.entry,'$.data.routeId'), json_extract(r.entry,'$.data.lastOpenedAt'), 0 "
         "FROM local_learning_read_records r WHERE r.scope=?1 AND r.deck_id=?2 AND r.kind='route_progress' "
         "AND json_extract(r.entry,'$.data.activeRunId') IS NOT NULL "
         "AND NOT EXISTS (SELECT 1 FROM local_learning_study_work w "
         "WHERE w.scope=r.scope AND w.route_id=json_extract(r.entry,'$.data.routeId')) ) WHERE ?2 IN (" +
-        learning_decks + ") ORDER BY touched DESC,route_id LIMIT 1";
+        learning_decks + ") ORDER BY touched DESC,step DESC,route_id LIMIT 1";
     TRY_LET(const auto route, connection.first_text(statement, scope, deck));
     return Json(route);
 }
