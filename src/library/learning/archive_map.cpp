@@ -84,7 +84,7 @@ Result<Json> bind_route(sql::Connection& connection, std::int64_t scope, const J
             connection.first_integer("SELECT EXISTS(SELECT 1 FROM local_routes r WHERE r.scope=?1 AND r.id=?2"
                                      " AND r.deck_id=?3 AND NOT EXISTS(SELECT 1 FROM local_outbox o"
                                      " WHERE o.scope=r.scope AND o.entity_kind='route' AND o.entity_id=r.id"
-                                     " AND " UNSETTLED("o.") "))",
+                                     " AND " IS_UNSETTLED "))",
                                      scope, id, server_deck));
     if (settled != 1) return Json();
     return Json{{"id", id}, {"items", std::move(*items)}};

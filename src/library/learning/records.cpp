@@ -109,7 +109,7 @@ Result<void> purge_program_work(sql::Connection& connection, std::int64_t scope,
                                " AS w WHERE w.scope=?1 AND EXISTS("
                                "SELECT 1 FROM local_outbox o WHERE o.scope=w.scope AND o.entity_kind=?2 "
                                "AND o.entity_id=w.id AND json_extract(o.payload,'$.programParticipationId')=?3 "
-                               "AND " UNSETTLED("o.") ")",
+                               "AND " IS_UNSETTLED ")",
                            scope, kind, participation));
     }
     return {};

@@ -152,7 +152,7 @@ Result<Json> awaited(sql::Connection& connection, std::int64_t scope, const Awai
         "UNION ALL SELECT card_id FROM local_card_refs WHERE scope=?1 AND deck_id=?2 "
         "UNION ALL SELECT id FROM local_routes WHERE scope=?1 AND deck_id=?2)) "
         "AND (json_extract(o.sync_receipt,'$.revision')>coalesce((SELECT position "
-        "FROM local_learning_read_coverage WHERE scope=?1 AND deck_id=?2),-1) OR " UNSETTLED("o.") ")";
+        "FROM local_learning_read_coverage WHERE scope=?1 AND deck_id=?2),-1) OR " IS_UNSETTLED ")";
     TRY_LET(const auto held_back, connection.first_integer(statement, scope, *request.deck, request.review));
     if (!held_back) return Json();
     return Json(*held_back == 1 ? "refused" : "edits");

@@ -81,7 +81,7 @@ Result<Cards> reviewed_cards(sql::Connection& connection, std::int64_t scope, co
             "json_each(section.value,'$.items') part WHERE json_extract(part.value,'$.cardId')=c.id)))) "
             "AND c.canonical_editor_revision IS NOT NULL AND " CARD_ACCESSIBLE " "
             "AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card' "
-            "AND o.entity_id=c.id AND " UNSETTLED("o.") ")",
+            "AND o.entity_id=c.id AND " IS_UNSETTLED ")",
             scope, decks, card, route));
     Cards cards;
     while (true) {

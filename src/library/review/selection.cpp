@@ -274,7 +274,7 @@ static Result<Items> select_program(sql::Connection& connection, std::int64_t sc
         " AND c.canonical_editor_revision=json_extract(s.value,'$.data.editorRevision')"
         " AND NOT " CARD_WITHDRAWN " AND NOT " CARD_DELETED
         " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope AND o.entity_kind='card'"
-        " AND o.entity_id=c.id AND " UNSETTLED("o.") ") ORDER BY s.key",
+        " AND o.entity_id=c.id AND " IS_UNSETTLED ") ORDER BY s.key",
         scope, participation, queue.dump(), item, cycle.is_string() ? std::optional(*cycle.string()) : std::nullopt);
 }
 

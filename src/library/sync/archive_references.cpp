@@ -63,7 +63,7 @@ Result<bool> usable(sql::Connection& connection, std::int64_t scope, std::string
                 "SELECT EXISTS(SELECT 1 FROM local_cards c WHERE scope=?1 AND id=?2 AND deck_id=?3"
                 " AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=c.scope AND a.deck_id=c.deck_id)"
                 " AND NOT EXISTS(SELECT 1 FROM local_outbox o WHERE o.scope=c.scope"
-                " AND o.entity_kind='card' AND o.entity_id=c.id AND " UNSETTLED("o.") "))",
+                " AND o.entity_kind='card' AND o.entity_id=c.id AND " IS_UNSETTLED "))",
                 scope, card, deck));
     return found == 1;
 }

@@ -235,7 +235,7 @@ Result<std::vector<Candidate>> candidates(sql::Connection& connection, std::int6
                 " AND (json_type(o.payload,'$.programParticipationId')='text' OR NOT EXISTS("
                 "SELECT 1 FROM local_download_only d WHERE d.scope=o.scope"
                 " AND d.kind='card' AND d.entity_id=o.entity_id))"
-                " AND " UNSETTLED("o.") " ORDER BY o.sequence",
+                " AND " IS_UNSETTLED " ORDER BY o.sequence",
                 scope));
     // Of several refused edits of a card the first decides.
     std::set<std::string> seen;

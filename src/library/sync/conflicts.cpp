@@ -137,7 +137,7 @@ Result<Json::Array> conflicts(sql::Connection& connection, std::int64_t scope, c
         NEWEST("p.payload", "o.payload") ",s.canonical_json," NEWEST("p.sequence", "o.sequence")
         " FROM local_outbox o LEFT JOIN local_server_shadows s"
         " ON s.scope=o.scope AND s.entity_kind=o.entity_kind AND s.entity_id=o.entity_id"
-        " WHERE o.scope=?1 AND " UNSETTLED("o.") " AND json_extract(o.sync_receipt,'$.status') IN ('conflict','rejected')"
+        " WHERE o.scope=?1 AND " IS_UNSETTLED " AND json_extract(o.sync_receipt,'$.status') IN ('conflict','rejected')"
         " AND (?2 IS NULL OR (o.entity_kind='card' AND o.entity_id=?2)) AND (NOT ?3 OR o.entity_kind!='card')"
         " ORDER BY o.sequence",
         scope, card, listed == Listed::WithoutCards));

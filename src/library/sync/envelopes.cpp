@@ -36,7 +36,7 @@ struct Candidate {
 constexpr std::string_view next_candidate =
     "SELECT o.sequence,o.operation_id,o.entity_kind,o.entity_id,o.action,o.payload,"
     "CAST(o.frozen_envelope AS TEXT),o.server_base_revision FROM local_outbox o"
-    " WHERE o.scope=? AND o.sync_receipt IS NULL AND " UNSETTLED("o.")
+    " WHERE o.scope=? AND o.sync_receipt IS NULL AND " IS_UNSETTLED
     " AND o.operation_id NOT IN (SELECT value FROM json_each(?))"
     " AND (? OR o.entity_kind!='study_run' OR o.action!='import')"
     " AND (? OR o.entity_kind!='test_session' OR o.action!='import')"

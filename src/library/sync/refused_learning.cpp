@@ -71,7 +71,7 @@ void renew(Refused& work, std::int64_t now) {
 // Over `local_outbox o`: an unsettled step of the kind ?2. A program's aren't carried: it takes no run as a whole.
 #define OWN_STEP                                                                                                       \
     "o.scope=?1 AND +o.entity_kind=?2 AND o.action!='import'"                                                          \
-    " AND json_type(o.payload,'$.programParticipationId') IS NOT 'text' AND " UNSETTLED("o.")
+    " AND json_type(o.payload,'$.programParticipationId') IS NOT 'text' AND " IS_UNSETTLED
 
 Result<std::vector<std::string>> refused_work(sql::Connection& connection, std::int64_t scope, const Kind& kind) {
     return connection.rows<std::string>(

@@ -30,7 +30,7 @@ Result<void> release_prerequisites(sql::Transaction& transaction, std::int64_t s
         "needed(sequence) AS (SELECT depends_on FROM local_outbox_dependencies"
         " WHERE sequence IN (SELECT ?1 UNION SELECT sequence FROM retired)"
         " UNION SELECT d.depends_on FROM needed n CROSS JOIN local_outbox o ON o.sequence=n.sequence"
-        " CROSS JOIN local_outbox_dependencies d ON d.sequence=n.sequence WHERE " UNSETTLED("o.")
+        " CROSS JOIN local_outbox_dependencies d ON d.sequence=n.sequence WHERE " IS_UNSETTLED
         " UNION SELECT r.replacement_sequence FROM needed n"
         " CROSS JOIN local_sync_replacements r ON r.retired_sequence=n.sequence)"
         " DELETE FROM local_outbox_dependencies WHERE sequence IN needed AND depends_on IN (SELECT sequence FROM retired"

@@ -84,7 +84,7 @@ Result<void> drop_test(sql::Transaction& transaction, std::int64_t scope, std::s
           " AND NOT EXISTS (SELECT 1 FROM local_server_shadows s WHERE s.scope=?1 AND s.entity_kind='route'"           \
           " AND s.entity_id=" route " AND json_extract(s.canonical_json,'$.action')='upsert')"
     TRY(transaction->run("UPDATE local_outbox AS o SET sync_retired=1 WHERE o.scope=?1 AND o.entity_kind='route'"
-                         " AND " UNSETTLED("o.") " AND " ROUTE_OF_TEST("o.entity_id"),
+                         " AND " IS_UNSETTLED " AND " ROUTE_OF_TEST("o.entity_id"),
                          scope, id));
     TRY(transaction->run("DELETE FROM local_routes AS r WHERE r.scope=?1 AND " ROUTE_OF_TEST("r.id"), scope, id));
 #undef ROUTE_OF_TEST
