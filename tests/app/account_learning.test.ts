@@ -95,6 +95,7 @@ test('the mistakes of a test and a selection are learned as they are now', async
   await app.click('text=Подборка')
   await app.type('#create-material input', 'К уроку')
   await pickCard('Париж')
+  server.faults.push({ match: 'POST /sync/push', delay: 3000 }) // time to see what the page says meanwhile
   await app.click('text=Создать подборку')
   await app.click('text=К уроку')
   await shown('Загружаем данные для повторения…')

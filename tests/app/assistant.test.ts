@@ -414,9 +414,9 @@ test('an action takes the settings chosen beside it, and says so when the card c
   await app.click('[aria-label^="Тип диаграммы"]')
   const chosen = () =>
     app.eval(() => document.querySelector('[role=listbox] [aria-selected=true]')?.textContent?.trim())
-  expect(await chosen()).toBe('Подобрать автоматически')
+  await expect.poll(chosen).toBe('Подобрать автоматически')
   await app.keys('Хрон' + Key.Enter)
-  expect(await app.eval(() => document.activeElement?.getAttribute('aria-label'))).toBe('Тип диаграммы: Хронология')
+  await app.find('[aria-label="Тип диаграммы: Хронология"]:focus')
   await app.click('text=Запустить')
   await expect.poll(() => starts()[0]?.body.parameters).toEqual({ diagram_type: 'timeline' })
 
