@@ -1,6 +1,8 @@
 // A small window at the right edge of a test's screen from which files can be dragged: drag_source FILE…
+// It writes a line once it is there.
 #include <gtk/gtk.h>
 
+#include <cstdio>
 #include <vector>
 
 int main(int argc, char** argv) {
@@ -20,6 +22,12 @@ int main(int argc, char** argv) {
     };
     g_signal_connect(handle, "drag-data-get", G_CALLBACK(give), nullptr);
     g_signal_connect(handle, "drag-end", G_CALLBACK(gtk_main_quit), nullptr);
+    const auto tell = +[](GtkWidget*, GdkEvent*, gpointer) -> gboolean {
+        std::puts("ready");
+        std::fflush(stdout);
+        return FALSE;
+    };
+    g_signal_connect(window, "map-event", G_CALLBACK(tell), nullptr);
     gtk_window_move(GTK_WINDOW(window), 1150, 20);
     gtk_widget_show_all(window);
     gtk_main();

@@ -246,16 +246,17 @@ export class App {
   }
 
   /** Clicks with the given button at a point inside the target, as a hand with a mouse does. */
-  async mouse(target: string, { button = 0, clicks = 1, dx = 0, dy = 0 } = {}) {
-    const { id } = await this.find(target)
+  mouse(target: string, { button = 0, clicks = 1, dx = 0, dy = 0 } = {}) {
     const press = [
       { type: 'pointerDown', button },
       { type: 'pointerUp', button },
     ]
-    const move = { type: 'pointerMove', duration: 0, x: dx, y: dy, origin: { [element]: id } }
-    const actions = [move, ...Array.from({ length: clicks }, () => press).flat()]
-    const pointer = { type: 'pointer', id: 'mouse', parameters: { pointerType: 'mouse' }, actions }
-    await this.call('POST', '/actions', { actions: [pointer] })
+    return this.reach(target, (_path, id) => {
+      const move = { type: 'pointerMove', duration: 0, x: dx, y: dy, origin: { [element]: id } }
+      const actions = [move, ...Array.from({ length: clicks }, () => press).flat()]
+      const pointer = { type: 'pointer', id: 'mouse', parameters: { pointerType: 'mouse' }, actions }
+      return this.call('POST', '/actions', { actions: [pointer] })
+    })
   }
 
   /** Opens a block of a card to write in it. On a busy machine two presses may come too far apart: then once more. */

@@ -2,7 +2,6 @@ import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout } from 'node:timers/promises'
 import { afterEach, expect, test } from 'vitest'
 import { App } from './driver'
 
@@ -19,9 +18,9 @@ test('dropped images reach the page that they fell on, once, and never replace i
     shell.listen('editor-image-drop', (drop) => (document.documentElement.dataset.drop = JSON.stringify(drop)))
   })
 
-  const source = spawn('build/drag_source', [picture], { env: app.env, stdio: 'ignore' })
+  const source = spawn('build/drag_source', [picture], { env: app.env, stdio: ['ignore', 'pipe', 'ignore'] })
   const dropped = once(source, 'exit')
-  await setTimeout(1000)
+  await once(source.stdout, 'data')
   // A drag begins after some way with the button down, and a target needs a moment to accept it.
   const path = '1200 60 mousedown 1 sleep 0.2 mousemove 1180 70 sleep 0.2 mousemove 900 300 sleep 0.2 mousemove 500 300'
   const steps = `mousemove ${path} sleep 0.3 mousemove 501 301 sleep 0.3 mouseup 1`
