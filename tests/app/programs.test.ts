@@ -94,7 +94,7 @@ test('a learner hears why the server refused what was done offline, and goes on'
   await expect.poll(() => app.text(), { timeout: 30_000 }).toContain('Материалы программы изменились.')
   await app.click('text=На страницу программы')
   await expect.poll(() => app.text()).toContain('Последние шаги с этого устройства в неё не вошли')
-  await learnUntil('Изучение темы завершено')
+  await learnUntil('Программа завершена')
 })
 
 test('work done offline waits while the program is suspended', { timeout: 240_000 }, async () => {
