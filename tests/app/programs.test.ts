@@ -141,7 +141,6 @@ test('a deck is learned within its program, along the route that was chosen', { 
   await open()
   const back = async () => {
     await app.find('text=Все карточки: 3') // the page of the deck
-    await app.click('text=Библиотека')
     await app.click(`text=${program}`)
   }
   await act('Повторить')
