@@ -69,6 +69,22 @@ test('what is dragged in from a page leaves its look and its forms behind', asyn
   expect(await html()).toBe('<p>раз</p><p>Войдите</p>')
 })
 
+test('code keeps its lines and indentation when it is pasted into a written line, and into other code', async () => {
+  await app.eval(async () => {
+    const code = new Blob(['<pre>if a:\n    b()</pre>'], { type: 'text/html' })
+    await navigator.clipboard.write([new ClipboardItem({ 'text/html': code })])
+  })
+  await app.keys(Key.Left + Key.Right)
+  await app.keys(Key.Control + 'v')
+  await expect.poll(html).toBe('<p>р</p><pre>if a:\n    b()</pre><p>аз</p><p>два</p><p>три</p>')
+  await app.keys(Key.Left)
+  await app.keys(Key.Control + 'v')
+  await expect.poll(html).toBe('<p>р</p><pre>if a:\n    b()if a:\n    b()</pre><p>аз</p><p>два</p><p>три</p>')
+  await undo()
+  await undo()
+  await expect.poll(html).toBe('<p>раз</p><p>два</p><p>три</p>')
+})
+
 test('the marker of a list item has the colour of its text, also after a save', async () => {
   const markers = async () => {
     await save(app)

@@ -1,4 +1,4 @@
-import { parseFragment, toHtml } from '@/document/richText'
+import { escapeHtml, parseFragment, richTextToPlain, toHtml } from '@/document/richText'
 import { textNodes } from '@/document/text/hyphenation'
 import { editedRichText } from '@/document/text/richTextView'
 import { applyTokenColors, currentColorToken, ownColor } from '@/document/tokens'
@@ -202,7 +202,7 @@ export function insertHtml(rich: string) {
   // The web view, and whatever formats the text next, know colours by their styles only.
   const shown = parseFragment(rich)
   applyTokenColors(shown)
-  const html = toHtml(shown)
+  const html = fitLines(shown)
   if (run('insertHTML', html)) return
   const range = document.getSelection()?.getRangeAt(0)
   if (!range) return
@@ -212,6 +212,37 @@ export function insertHtml(rich: string) {
   range.insertNode(document.importNode(content, true))
   if (last) range.collapse(false)
 }
+
+/**
+ * The web view joins the first and the last line with what stands around them, where code would lose its spaces, and parts
+ * code at each line that is put into it.
+ */
+function fitLines(content: DocumentFragment): string {
+  const selection = document.getSelection()
+  if (!selection?.rangeCount) return toHtml(content)
+  const range = selection.getRangeAt(0)
+  const [first, last] = [range.startContainer, range.endContainer].map((node) =>
+    (node instanceof Element ? node : node.parentElement)?.closest(`${lines}, [contenteditable]`),
+  )
+  if (!first || !last) return toHtml(content)
+  if (first.localName === 'pre') {
+    const isLine = !content.querySelector(`${lines}, br`)
+    return isLine ? toHtml(content) : escapeHtml(richTextToPlain(toHtml(content)))
+  }
+  const isCode = (node: Node | null) => node?.nodeName === 'PRE' && node.textContent!.trim().includes('\n')
+  const [before, after] = [range.cloneRange(), range.cloneRange()]
+  before.collapse(true)
+  before.setStart(first, 0)
+  after.collapse()
+  after.setEnd(last, last.childNodes.length)
+  const isFollowed = after.toString().trim() !== ''
+  if (before.toString().trim() && isCode(content.firstChild)) run('insertParagraph')
+  if (isFollowed && isCode(content.lastChild)) {
+    content.append(Object.assign(document.createElement('br'), { className: 'Apple-interchange-newline' }))
+  }
+  return toHtml(content)
+}
+const lines = 'p, li, h1, h2, h3, pre'
 
 /** Selects the word around a bare caret: letters, digits, "_", "-" and soft hyphens. */
 export function wordRange(range: Range): Range {
