@@ -518,27 +518,50 @@ test('a diagram is drawn once, however its block is moved, and its editor leads 
   await save(app)
 })
 
-test('a slanting line leaves the text under its box to the mouse, and can itself be taken', async () => {
+test('only what is drawn of a line or a frame takes presses: the text beside and inside stays in reach', async () => {
   await tool('Закрыть редактор')
   await app.find('#closed')
   await open()
   await app.click('text=Сохранить')
   await app.find('.workspace-page')
   await tool('Добавить текст')
-  await tool('Открыть фигуры')
-  await app.click('text=Добавить линию')
-  for (let step = 0; step < 5; step++) await app.keys(Key.Shift + Key.Up)
-  await app.keys(Key.Escape)
-  const corner = await app.eval(() => {
-    const [text, line] = ['.node-text', '.node-shape'].map((kind) =>
-      document.querySelector(kind)!.getBoundingClientRect(),
+  /** Where in the text block this place of the shape's box lies. */
+  const inText = (x: number, y: number) =>
+    app.eval(
+      (x, y) => {
+        const [text, shape] = ['.node-text', '.node-shape'].map((kind) =>
+          document.querySelector(kind)!.getBoundingClientRect(),
+        )
+        const across = shape!.left + x * shape!.width - text!.left - text!.width / 2
+        return { dx: Math.round(across), dy: Math.round(shape!.top + y * shape!.height - text!.top - text!.height / 2) }
+      },
+      x,
+      y,
     )
-    return { dx: line!.left - text!.left - text!.width / 2 + 20, dy: line!.top - text!.top - text!.height / 2 + 20 }
-  })
-  await app.openBlock('.node-text', corner)
+  async function addOverText(label: string) {
+    await tool('Открыть фигуры')
+    await app.click(`text=${label}`)
+    for (let step = 0; step < 5; step++) await app.keys(Key.Shift + Key.Up)
+  }
+
+  await addOverText('Добавить линию')
   await app.keys(Key.Escape)
-  await app.mouse('.line-reach > line')
+  await app.openBlock('.node-text', await inText(0.1, 0.2))
+  await app.keys(Key.Escape)
+  await app.mouse('.shape-reach > line')
   await app.find('.selection-frame--line')
+  await app.keys(Key.Delete)
+
+  await addOverText('Добавить прямоугольник')
+  await app.mouse('.shape-reach > rect', { clicks: 2 })
+  await tool('Фон блока')
+  await app.click('.color-cell') // none
+  await app.keys(Key.Escape)
+  await app.openBlock('.node-text', await inText(0.5, 0.5))
+  await app.keys(Key.Escape)
+  await app.mouse('.node-text', await inText(0.98, 0.5))
+  await app.keys(Key.Delete)
+  await app.until(() => !document.querySelector('.node-shape') && document.querySelector('.node-text'))
 })
 
 test('the editor works in a card window beside the main one', async () => {

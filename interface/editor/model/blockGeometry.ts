@@ -1,6 +1,7 @@
 import { partWithin } from '@/document/drawing'
 import { defaultShapeLine, type Point } from '@/document/geometry'
 import { cellBounds } from '@/document/page'
+import { shapePaint } from '@/document/render/shapes'
 import type { CardDocument, CardNode, ShapeNode } from '@/document/types'
 
 export interface Box {
@@ -149,9 +150,14 @@ export function lineEnds(node: ShapeNode): { start: Point; end: Point } {
   return { start: at(line.x1, line.y1), end: at(line.x2, line.y2) }
 }
 
-/** Whether an area of the page, in cells, takes in some of the block. Of a line only the line itself counts. */
-export function reaches({ x, y, w, h }: Box, node: CardNode): boolean {
-  if (!isLine(node)) return overlaps({ x, y, w, h }, pageBox(node))
+/** Whether nothing but its outline is drawn. */
+export const isHollow = (node: CardNode) => node.type === 'shape' && shapePaint(node).fill === 'none'
+
+/** Whether an area of the page, in cells, takes in some of the block. Of a line or a frame only the stroke counts. */
+export function reaches(area: Box, node: CardNode): boolean {
+  if (!isLine(node)) return overlaps(area, pageBox(node)) && !(isHollow(node) && isWithin(area, pageBox(node)))
   const { start, end } = lineEnds(node)
-  return partWithin(start, end, { left: x, top: y, right: x + w, bottom: y + h }) !== undefined
+  return (
+    partWithin(start, end, { left: area.x, top: area.y, right: area.x + area.w, bottom: area.y + area.h }) !== undefined
+  )
 }
