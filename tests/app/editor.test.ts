@@ -445,6 +445,9 @@ test('text keeps its colours when it is cut and pasted into a cell, made bold th
   await app.keys(Key.Control + 'v')
   await app.keys(Key.Control + 'a')
   await app.keys(Key.Control + 'b')
+  const cells = () =>
+    app.eval(() => [...document.querySelectorAll('.node-table [contenteditable]')].map((cell) => cell.textContent))
+  const before = await cells()
   await app.eval(() => {
     const cells = [...document.querySelectorAll('.node-table [contenteditable]')]
     const from = document.activeElement!
@@ -455,6 +458,11 @@ test('text keeps its colours when it is cut and pasted into a cell, made bold th
     document.getSelection()!.collapseToStart() // the web view loses what is dragged
     to.dispatchEvent(new DragEvent('drop', place))
   })
+  const after = await cells()
+  await app.keys(Key.Control + 'z')
+  expect(await cells()).toEqual(before)
+  await app.keys(Key.Control + Key.Shift + 'z')
+  expect(await cells()).toEqual(after)
   await app.keys(Key.Escape)
   await save(app)
   const nodes = await app.eval(async (id) => {

@@ -17,8 +17,7 @@ it('takes words typed in one go back together, and never past a later change of 
     }
   }
   const go = (direction: 'undo' | 'redo', cardStep = 0) => {
-    const state = history[direction](cardStep)
-    if (state) root.innerHTML = state.html
+    for (const state of history[direction](cardStep)) root.innerHTML = state.html
     return root.textContent
   }
   type('раз два')

@@ -10,6 +10,9 @@ export interface TextState<Look> {
   cardStep: number
 }
 
+/** Steps with the same number are taken back together. */
+type Step<Look> = TextState<Look> & { number: number }
+
 export type TextChange = 'typing' | 'deleting' | 'other'
 
 const longestPause = 700
@@ -21,11 +24,12 @@ const maxSteps = 200
  * fields of the window and takes back a whole paragraph at once.
  */
 export class TextHistory<Look> {
-  private done: TextState<Look>[] = []
-  private undone: TextState<Look>[] = []
+  private done: Step<Look>[] = []
+  private undone: Step<Look>[] = []
   private kind: TextChange = 'other'
   private startedAt = 0
   private changedAt = 0
+  private count = 0
 
   constructor(
     private readonly read: (root?: HTMLElement) => TextState<Look> | null,
@@ -42,8 +46,14 @@ export class TextHistory<Look> {
     this.startedAt = now
     const state = this.read()
     if (!state) return
-    this.done = [...this.done, state].slice(-maxSteps)
+    this.done = [...this.done, { ...state, number: ++this.count }].slice(-maxSteps)
     this.undone = []
+  }
+
+  /** Makes one step of the last two, as of words that went from one table cell to another. */
+  joinLast() {
+    const [first, second] = this.done.slice(-2)
+    if (second) second.number = first!.number
   }
 
   /** What is typed next is a step of its own. */
@@ -55,19 +65,23 @@ export class TextHistory<Look> {
     this.endStep()
   }
 
-  /** The text to go back to. A change of the card since then has to be taken back first. */
+  /** The texts to go back to. A change of the card since then has to be taken back first. */
   undo = (cardStep: number) => this.step('done', 'undone', cardStep)
   redo = (cardStep: number) => this.step('undone', 'done', cardStep)
   canRedo = () => this.undone.length > 0
 
-  private step(from: 'done' | 'undone', to: 'done' | 'undone', cardStep: number): TextState<Look> | null {
-    // Steps that changed nothing, or whose table cell is gone, are passed over.
-    const state = this[from].findLast(({ root, html }) => root.isConnected && root.innerHTML !== html)
-    const current = state?.cardStep === cardStep ? this.read(state.root) : null
-    if (!state || !current) return null
-    this[from] = this[from].slice(0, this[from].indexOf(state))
-    this[to] = [...this[to], current]
-    this.endStep()
-    return state
+  private step(from: 'done' | 'undone', to: 'done' | 'undone', cardStep: number): TextState<Look>[] {
+    const states: Step<Look>[] = []
+    for (;;) {
+      // Steps that changed nothing, or whose table cell is gone, are passed over.
+      const state = this[from].findLast(({ root, html }) => root.isConnected && root.innerHTML !== html)
+      const belongs = state?.cardStep === cardStep && (states[0]?.number ?? state.number) === state.number
+      const current = belongs && this.read(state.root)
+      if (!current) return states
+      this[from] = this[from].slice(0, this[from].indexOf(state))
+      this[to] = [...this[to], { ...current, number: state.number }]
+      this.endStep()
+      states.push(state)
+    }
   }
 }

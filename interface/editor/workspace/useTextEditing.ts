@@ -139,6 +139,7 @@ export function useTextEditing(session: EditorSession) {
       field.focus({ preventScroll: true })
       selectRange(place)
       withSelection(putDown)
+      steps.joinLast()
     }
   }
 

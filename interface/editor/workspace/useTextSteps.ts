@@ -75,6 +75,7 @@ export function useTextSteps(
 
   return {
     canRedo,
+    joinLast: () => history.joinLast(),
     /** Runs a change of the text that isn't typed; it is one step. */
     during(change: () => void) {
       beforeChange('other')
@@ -84,15 +85,16 @@ export function useTextSteps(
     },
     /** Takes the text a step back or forth; false when there is none. */
     go(direction: 'undo' | 'redo'): boolean {
-      const state = history[direction](session.history.position)
-      if (!state) return false
-      state.root.innerHTML = state.html
-      state.root.focus({ preventScroll: true })
-      if (state.selection) showSelection(state.root, state.selection)
-      else placeCaretAtEnd(state.root)
-      restored(state.look)
+      const states = history[direction](session.history.position)
+      for (const { root, html, selection, look } of states) {
+        root.innerHTML = html
+        root.focus({ preventScroll: true })
+        if (selection) showSelection(root, selection)
+        else placeCaretAtEnd(root)
+        restored(look)
+      }
       canRedo.value = history.canRedo()
-      return true
+      return states.length > 0
     },
   }
 }
