@@ -1,6 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, test, vi } from 'vitest'
 import type { Router } from 'vue-router'
+import type { StudyRoute } from '@/material/types'
 import type { Profile } from '@/profile/profile'
 import { startRouteTest } from './startRouteTest'
 
@@ -14,9 +15,11 @@ test.each([
   const profile = {
     account: { online: true, connectionChecked: true },
     work: { awaitedLearning: async () => 'edits', bringLearning: async () => void (place.value = { path: then }) },
+    library: { getDeckStudy: async () => ({ routes: [] }) },
     learning: { tests: { start } },
   } as unknown as Profile
   const router = { currentRoute: place } as unknown as Router
-  expect(await startRouteTest(profile, router, { id: 'R', deckId: 'D', isDefault: false })).toBe(id)
+  const route = { id: 'R', deckId: 'D', isDefault: true } as StudyRoute
+  expect(await startRouteTest(profile, router, route)).toBe(id)
   expect(start).toHaveBeenCalledTimes(started)
 })

@@ -1,4 +1,5 @@
 import type { Router } from 'vue-router'
+import { routeNow } from '@/material/routes'
 import type { StudyRoute } from '@/material/types'
 import type { Profile } from '@/profile/profile'
 import { useUiStore } from '@/shared/ui'
@@ -15,22 +16,17 @@ const stays = 10 * 60_000
 export async function startRouteTest(
   profile: Pick<Profile, 'account' | 'work' | 'learning' | 'library'>,
   router: Pick<Router, 'currentRoute'>,
-  route: Pick<StudyRoute, 'id' | 'deckId' | 'isDefault'>,
+  route: StudyRoute,
   short = false,
 ): Promise<string | undefined> {
   const ui = useUiStore()
   const { library, learning } = profile
   const { tests } = learning
   const { path } = router.currentRoute.value
-  /** The server names a deck's default route when it gets the deck's cards. */
-  const currentId = async () => {
-    if (!route.isDefault) return route.id
-    const { defaultRoute } = await library.getDeckStudy(route.deckId, { structureOnly: true, newest: true })
-    return defaultRoute?.id ?? route.id
-  }
   const begin = async (restart: boolean) => {
     if (router.currentRoute.value.path !== path) return undefined
-    const id = await currentId()
+    const { routes } = await library.getDeckStudy(route.deckId, { structureOnly: true, newest: true })
+    const { id } = routeNow(route, routes) ?? route
     return short ? tests.startDiagnostic(id, restart) : tests.start(id, restart)
   }
   let said = ''

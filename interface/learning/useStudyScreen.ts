@@ -1,5 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import { useProfile } from '@/profile/profile'
+import { routeNow } from '@/material/routes'
 import type { CardSnapshot, DeckStudy, DeckView } from '@/material/types'
 import type { ToastType } from '@/shared/ui'
 import type { AttemptView, QuizAnswer } from './quizAttempt'
@@ -90,14 +91,13 @@ export function useStudyScreen(toast: (text: string, type: ToastType) => void) {
         const next = await startWhenReady(profile, {
           plan: { deck: deckNow.id },
           start: async () => {
-            // The server names a deck's default route when it gets the deck's cards.
             const now = await library.getDeckStudy(target.deckId, { structureOnly: true, newest: true })
             // Who left instead of waiting hasn't opened the first card.
             if (!isHere()) return undefined
             structure.value = now
-            const { cta, defaultRoute, routes } = now
-            const chosen = before?.isDefault ? defaultRoute?.id : target.routeId
-            const route = chosen ?? cta.routeId ?? routes[0]?.id
+            const { cta, routes } = now
+            const chosen = before && routeNow(before, routes)
+            const route = chosen?.id ?? target.routeId ?? cta.routeId ?? routes[0]?.id
             if (!route) throw new Error('В маршруте не осталось доступных карточек.')
             const resumes = target.resume || (cta.state === 'resume' && cta.routeId === route)
             return resumes ? study.sessions.getSession(route) : study.sessions.startRoute(route)

@@ -1,4 +1,5 @@
 import { computed, onBeforeUnmount, ref, watch, type Ref } from 'vue'
+import { routeNow } from '@/material/routes'
 import { UNSECTIONED, type DeckStudy, type DeckView, type StudyRoute } from '@/material/types'
 import { collapseSpaces, isSearchable, normalizeText } from '@/shared/text'
 import type { DeckCardFilters } from './useDeckCards'
@@ -32,6 +33,9 @@ export function useDeckFilters(deck: Ref<DeckView | null>, study: Ref<DeckStudy 
 
   const routes = computed(() => [...(study.value?.routes ?? [])].sort((a, b) => a.sortOrder - b.sortOrder))
   const route = computed(() => routes.value.find(({ id }) => id === query.get('routeId')))
+  /** The chosen route as it was last seen: the server may give it another id. */
+  let seen: StudyRoute | undefined
+  watch(route, (now) => (seen = now ?? seen), { immediate: true, flush: 'sync' })
   const section = computed(() => {
     const id = query.get('sectionId')
     if (!id || !route.value) return undefined
@@ -74,6 +78,8 @@ export function useDeckFilters(deck: Ref<DeckView | null>, study: Ref<DeckStudy 
     },
     /** Filters that name something this deck no longer has would hide every card without a word. */
     dropInvalid() {
+      const renamed = !route.value && seen?.id === query.get('routeId') && routeNow(seen, routes.value)
+      if (renamed) return void query.set({ routeId: renamed.id }, { replace: true })
       const gone = {
         ...(query.get('tag') && !tag.value && { tag: undefined }),
         ...(query.get('routeId') && !route.value && { routeId: undefined, sectionId: undefined }),

@@ -87,6 +87,19 @@ export const implicitRoute = (deckId: string, members: CardRecord[], installatio
 export const isRoute = ({ id, deckId, isDefault }: StudyRoute, wanted: string) =>
   id === wanted || (isDefault && deckId === wanted)
 
+/**
+ * Which of the present routes was chosen before a wait for the server. It names a deck's default route when it gets the
+ * deck's cards, and may name one made from a test's mistakes anew; that one keeps its sections.
+ */
+export function routeNow(chosen: StudyRoute, routes: StudyRoute[]): StudyRoute | undefined {
+  if (chosen.isDefault) return routes.find(({ isDefault }) => isDefault)
+  const sections = new Set(chosen.sections.map(({ id }) => id))
+  return (
+    routes.find(({ id }) => id === chosen.id) ??
+    routes.find((route) => route.sections.some(({ id }) => sections.has(id)))
+  )
+}
+
 /** Without an account no server adds a deck's other cards to its default route (see `installation::completed_route`). */
 export function completedRoute(record: RouteRecord, members: CardRecord[]): RouteRecord {
   const { sections, unsectionedItems = [] } = record.structure

@@ -33,6 +33,7 @@ interface Receipt {
   status: string
   code?: string
   missingAssets?: string[]
+  resultRoute?: object
 }
 interface Change {
   kind: string
@@ -306,6 +307,8 @@ export class SyncExchange {
       } finally {
         this.noteChange() // the receipt is stored even when nothing can be prepared
       }
+      // The route made of a test's mistakes may have another id now, and the screens hold the old one.
+      if (receipt.resultRoute) this.announceChanges()
     }
     this.onProgress(0)
   }

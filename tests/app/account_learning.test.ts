@@ -73,6 +73,7 @@ async function pickCard(title: string) {
 }
 
 test('the mistakes of a test and a selection are learned as they are now', async () => {
+  server.do.set({ renameResultRoutes: true })
   await makeDeck(app, 3)
   await enter()
   await openDeck()
