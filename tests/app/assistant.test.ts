@@ -439,7 +439,7 @@ test('the panel is at the same words, and at the same button, when it moves', as
     await app.click(`[aria-label="${move}"]`)
     await app.until((move) => !document.querySelector(`[aria-label="${move}"]`), move)
     await expect.poll(place).toBe(70)
-    expect(await app.eval(() => document.activeElement?.closest('.ai-panel header') !== null)).toBe(true)
+    await app.find('.ai-panel header :focus')
   }
 })
 

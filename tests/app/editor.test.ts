@@ -438,7 +438,7 @@ test('text keeps its colours when it is cut and pasted into a cell, made bold th
     document.getSelection()!.setBaseAndExtent(red!.firstChild!, 0, yellow!.firstChild!, 4)
   })
   await app.keys(Key.Control + 'x')
-  expect((await app.text('.node-text')).trim()).toBe('раз')
+  await expect.poll(async () => (await app.text('.node-text')).trim()).toBe('раз')
   await app.keys(Key.Escape)
   await app.openBlock('.node-table')
   await app.keys(Key.Control + 'a')

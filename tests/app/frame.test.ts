@@ -24,7 +24,7 @@ test('a dialog keeps the keyboard inside and gives it back', async () => {
   expect(await app.eval(() => document.activeElement!.closest('[role=dialog]') !== null)).toBe(true)
   await app.keys(Key.Escape)
   await app.until(() => !document.querySelector('[role=dialog]'))
-  expect(await focused()).toBe('О приложении')
+  await expect.poll(focused).toBe('О приложении')
 })
 
 test('the help opens at the section about the screen', async () => {
@@ -97,7 +97,7 @@ test('coming back finds the list as it was left: filtered, and as far down', asy
     await app.eval(() => [...document.querySelectorAll<HTMLElement>('article h3 button')].at(-2)!.focus())
     await app.keys(Key.Enter)
     await app.find('text=Добавить карточку')
-    expect(await place()).toBe(0)
+    await expect.poll(place).toBe(0)
     await back()
     await app.find('text=Сбросить фильтры')
     await expect.poll(place).toBeGreaterThan(left - 200)
