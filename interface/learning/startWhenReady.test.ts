@@ -69,5 +69,9 @@ test('cards that can be studied as they were are not waited for without end', as
   const complete = emptied.begin((started) => started !== 'nothing')
   await vi.advanceTimersByTimeAsync(60_000)
   expect(await complete).toBe('started')
+
+  const made = deck({ brings: () => new Promise((done) => setTimeout(done, 60_000)) }).begin(() => true)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(await made).toBe('started')
   vi.useRealTimers()
 })

@@ -54,12 +54,19 @@ export async function startWhenReady<Started>(
     const patience = new Promise((done) => setTimeout(done, studyWaitMs))
     await (awaited === 'edits' && canBeOlder ? Promise.race([isHere, patience]) : isHere)
   }
-  try {
-    let started = await start()
-    if (isHere && canBeOlder && !canBeOlder(started)) {
-      await isHere
-      started = await start()
+  const begin = async () => {
+    try {
+      const started = await start()
+      if (!isHere || !canBeOlder || canBeOlder(started)) return started
+    } catch (failure) {
+      // A new deck has no older material to begin with.
+      if (!isHere || failure instanceof LearningRouteUpdated) throw failure
     }
+    await isHere
+    return start()
+  }
+  try {
+    const started = await begin()
     if (awaited === 'edits' && (await ask()) === 'edits') tellOlder?.()
     return started
   } catch (failure) {
