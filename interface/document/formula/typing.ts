@@ -14,6 +14,8 @@ import {
 const greek = 'alpha beta gamma delta epsilon varepsilon theta lambda mu nu rho sigma tau varphi phi psi omega'
 const isRussian = (sign = '') => /^(?:\\text\{)?[а-яё]\}?$/i.test(sign)
 const inBrackets = /^\\left\(([\s\S]*)\\right\)$/
+/** What ends in letters or an index, and is no factor of what follows. */
+const beforeTerm = /\\(?:cdot|times|pm|mp|(?:\w*int|sum|prod|lim)(?:[_^](?:\w|\\\w+|\{[^{}]*\}))*)$/
 
 /** Commands whose arguments are written in the formula itself, where every key works. */
 const withArguments =
@@ -97,8 +99,9 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
     const isRelation = /[=<>≤≥≠≈;]/.test(key)
     if (last === ')' && before.length === 1 && inBrackets.test(content) && !(isFraction(holder) && isFirst))
       return !isFraction(holder) || !/[\w(^!'\\]/.test(key)
-    // "1/2+1/3", but "1/x+1" goes on.
-    if (isFraction(holder) && !isFirst && /^[\d{,}]+$/.test(content) && /[-+*·×]/.test(key)) return true
+    // "1/2+1/3" and "m/M*100%", but "1/x+1" goes on.
+    if (isFraction(holder) && !isFirst && (/[*·×:]/.test(key) || (/^[\d{,}]+$/.test(content) && /[-+]/.test(key))))
+      return true
     if (isFraction(holder) || isRoot(holder)) return isRelation
     if (isAccent(holder)) return !/[\wа-яё]/i.test(key)
     // "2^3^2" has a power in the power.
@@ -160,11 +163,25 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
     return offset
   }
 
+  /** "1/a+1/b" is a sum of fractions after all: what was added to the lower part goes behind it. */
+  function moveTermOut({ before, isLast, holder, isFirst }: Place) {
+    const sign = before.findIndex((sign, at) => at > 0 && /^(?:[-+]|\\pm|\\mp)$/.test(sign))
+    if (sign < 0 || !isLast || isChosen() || !isFraction(holder) || isFirst) return
+    const from = offsetBefore(before.length - sign)
+    const term = field.getValue(from, field.position)
+    field.selection = { ranges: [[from, field.position]] }
+    field.executeCommand('deleteBackward')
+    leave()
+    insert(term)
+  }
+
   function divide({ before }: Place): boolean {
     // Units: "м/с".
     if (isRussian(before.at(-1))) return insert('/')
     const inner = inBrackets.exec(before.at(-1) ?? '')?.[1]
-    if (inner === undefined || /[\w}]$/.test(before.at(-2) ?? '')) return insert('\\frac{#@}{#?}', 'placeholder')
+    const line = before.slice(0, -1).join('')
+    if (inner === undefined || (/[\w}]$/.test(line) && !beforeTerm.test(line)))
+      return insert('\\frac{#@}{#?}', 'placeholder')
     replace(offsetBefore(1), field.position, `\\frac{${inner}}{#?}`, 'placeholder')
     return true
   }
@@ -264,6 +281,7 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
     }
     if (moveSignOut(place, key)) return true
     leaveBefore(key)
+    if (key === '/') moveTermOut(placeOf(field))
     // The field closes brackets only from right within them.
     const fence = { ')': /^\\left[([]/, ']': /^\\left[([]/, '}': /^\\left(?:\\lbrace|\\{)/, '|': /^\\left\|/ }[key]
     if (fence && holders().some((holder) => fence.test(holder)))
