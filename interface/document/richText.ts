@@ -27,12 +27,12 @@ const blank = /^[\s\u00a0\u200b\ufeff]*$/
 /** What the filter lets through besides what texts may hold, and drops with all that it contains. */
 const filters = {
   stored: { elements: '', attributes: '', dropped: '' },
-  // A paste is also read for its formulas, the letters of its pictures and the numbers of its lists.
+  // A paste is also read for its formulas, the letters of its pictures, and the numbers and boxes of its lists.
   pasted: {
     elements:
-      'img label nobr q rt rp math mrow mi mn mo ms mtext mspace mfrac msqrt mroot mstyle mpadded mphantom ' +
+      'img input label nobr q rt rp math mrow mi mn mo ms mtext mspace mfrac msqrt mroot mstyle mpadded mphantom ' +
       'msub msup msubsup munder mover munderover mtable mtr mtd',
-    attributes: 'alt aria-hidden start type value mathvariant columnalign linethickness',
+    attributes: 'alt aria-hidden checked start type value mathvariant columnalign linethickness',
     dropped: 'audio canvas object video',
   },
 }

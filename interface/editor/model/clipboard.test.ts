@@ -63,6 +63,18 @@ it.each([
     '<p>Город | <b>Страна</b></p><p> | "Ю"</p>',
   ],
   [
+    'numbered lines in a cell',
+    '<table><tr><th>Печень</th><td><ol><li><p>обмен</p></li><li>защита</li></ol></td></tr><tr><th>Лёгкие</th></tr></table>',
+    {
+      kind: 'table',
+      rows: [
+        ['Печень', '1. обмен\n2. защита'],
+        ['Лёгкие', ''],
+      ],
+    },
+    '<p>Печень</p><ol><li>обмен</li><li>защита</li></ol><p>Лёгкие</p>',
+  ],
+  [
     'a table among text',
     '<p>Итог</p><table><tr><td><p>а</p></td><td>б</td></tr></table>',
     { kind: 'html' },
@@ -147,6 +159,16 @@ it.each([
     'lines of code',
     '<div style="white-space: pre"><div>if a:</div><br><div><i>  b</i></div></div>',
     '<pre>if a:\n\n<i>  b</i></pre>',
+  ],
+  [
+    'items without their list, and tasks',
+    '<li>раз<ul><li>внутри</li></ul></li><li><input type="checkbox" checked> два</li><li><img alt="unchecked"><p>три</p></li>',
+    '<ul><li>раз<ul><li>внутри</li></ul></li><li>☑ два</li><li>☐ три</li></ul>',
+  ],
+  [
+    'a footnote',
+    '<p>Слово<a class="sdfootnoteanc"><sup>1</sup></a></p><p><a class="sdfootnotesym">1</a>От латинского</p>',
+    '<p>Слово<sup>1</sup></p><p>1 От латинского</p>',
   ],
   [
     'readings, quotes and words for screen readers',
@@ -250,6 +272,7 @@ it('reads quoted cells and pads short rows', () => {
   })
   expect(parseTabSeparated('"a\tb\nc\td')).toEqual({ ok: false, reason: 'invalid' })
   expect(parseTablePaste('', 'a\tb')).toMatchObject({ ok: true })
+  expect(parseTablePaste('', '1. Введение\n\t1.1. Цель')).toMatchObject({ ok: false, reason: 'invalid' })
 })
 
 describe('copied blocks', () => {

@@ -80,9 +80,9 @@ export function cutHtml(html: string): { html: string; truncated: boolean } {
 }
 
 /** Tabs that begin every line are the indentation of code. */
-export function looksLikeTable(text: string): boolean {
+export function looksLikeTable(text: string, minimumRows = 2): boolean {
   const rows = (text.includes('\t') ? splitRows(text) : null)?.filter((row) => row.join('').trim()) ?? []
-  return rows.length >= 2 && rows.every((row) => row.length > 1) && rows.some(([first]) => first)
+  return rows.length >= minimumRows && rows.every((row) => row.length > 1) && rows.some(([first]) => first)
 }
 
 export type ParsedTable = { ok: true; rows: string[][] } | { ok: false; reason: 'invalid' | 'too-large' }
@@ -104,7 +104,7 @@ export function parseTabSeparated(text: string, { minimumRows = 2, minimumColumn
 
 /** Into an open table even one row of two cells is a table. */
 export function parseTablePaste(tsv: string, text: string): ParsedTable {
-  const source = tsv || (text.includes('\t') ? text : '')
+  const source = tsv || (looksLikeTable(text, 1) ? text : '')
   if (source.length > pasteLimits.maxTextCharacters) return { ok: false, reason: 'too-large' }
   return parseTabSeparated(source, { minimumRows: 1 })
 }

@@ -1,7 +1,9 @@
+import { textNodes } from '@/document/text/hyphenation'
 import { element } from './pastedLines'
 
 /** The lists of a text have points, or numbers from one on: whatever else an author sees before an item becomes its text. */
 export function keepLists(fragment: DocumentFragment) {
+  gatherItems(fragment)
   // Some editors write an inner list beside the item that it belongs to.
   for (const inner of [...fragment.querySelectorAll(':is(ul, ol) > :is(ul, ol)')]) {
     if (inner.previousElementSibling?.localName === 'li') inner.previousElementSibling.append(inner)
@@ -9,6 +11,29 @@ export function keepLists(fragment: DocumentFragment) {
   for (const list of fragment.querySelectorAll('ol')) joinItems(list)
   for (const list of [...fragment.querySelectorAll('ol')].reverse()) writeNumbers(list)
   gatherBullets(fragment)
+}
+
+/** What is done in a list of tasks, only its boxes tell. */
+export function writeTasks(fragment: DocumentFragment) {
+  const boxes = 'li :is([type="checkbox"], [alt="checked"], [alt="unchecked"]):not([style*="display: none"])'
+  for (const box of fragment.querySelectorAll(boxes)) {
+    const text = textNodes(box.closest('li')!).find(({ data }) => data.trim())
+    const isDone = box.matches('[checked], [alt="checked"]')
+    if (text) text.data = `${isDone ? '☑' : '☐'} ${text.data.trimStart()}`
+    box.remove()
+  }
+}
+
+/** Some browsers copy the items of a list without it. */
+function gatherItems(fragment: DocumentFragment) {
+  for (const item of fragment.querySelectorAll('li')) {
+    if (item.parentElement?.matches('ul, ol')) continue
+    const items = [item as Element]
+    for (let next = item.nextElementSibling; next?.localName === 'li'; next = next.nextElementSibling) items.push(next)
+    const list = element('ul', [])
+    item.before(list)
+    list.append(...items)
+  }
 }
 
 const letter = (number: number): string =>
@@ -33,6 +58,9 @@ const styles: Record<string, string> = {
   'upper-roman': 'I',
 }
 
+/** Where the text of an item begins. */
+export const firstLine = (item: Element) => item.querySelector(':scope > :is(p, div):first-child') ?? item
+
 function writeNumbers(list: HTMLOListElement) {
   const items = [...list.querySelectorAll<HTMLElement>(':scope > li')]
   const style = [list, ...items.slice(0, 1)]
@@ -44,8 +72,7 @@ function writeNumbers(list: HTMLOListElement) {
   if (style !== 'none' && !numeral && numbers.every((number, at) => number === at + 1)) return
   for (const [at, item] of items.entries()) {
     const line = element('div', item.childNodes)
-    const text = line.querySelector(':scope > :is(p, div):first-child') ?? line
-    if (style !== 'none') text.prepend(`${numeral?.(numbers[at]!) || numbers[at]}. `)
+    if (style !== 'none') firstLine(line).prepend(`${numeral?.(numbers[at]!) || numbers[at]}. `)
     item.replaceWith(line)
   }
   list.replaceWith(...list.childNodes)

@@ -2,7 +2,7 @@ import { parseFragment, plainTextToRichText, richTextToPlain, toHtml } from '@/d
 import { dropPageLook } from './pastedColors'
 import { keepFormulas, openSigns } from './pastedFormulas'
 import { element, keepLineEndsOf, keepLines } from './pastedLines'
-import { keepLists } from './pastedLists'
+import { firstLine, keepLists, writeTasks } from './pastedLists'
 import {
   isCode,
   looksLikeTable,
@@ -26,9 +26,11 @@ export function readWords(data: Pick<DataTransfer, 'getData'>) {
   for (const end of fragment.querySelectorAll('.Apple-interchange-newline')) end.remove()
   // The links of a page lead nowhere on a card.
   for (const link of fragment.querySelectorAll('a:not([data-card-id], [data-card-ref])')) {
-    link.replaceWith(...link.childNodes)
+    // The number of a footnote stands close to its text.
+    link.replaceWith(...link.childNodes, link.matches('.sdfootnotesym') ? ' ' : '')
   }
   dropPageLook(fragment)
+  writeTasks(fragment)
   keepFormulas(fragment)
   keepLines(fragment)
   keepLineEndsOf(text, fragment)
@@ -71,6 +73,9 @@ function tableAlone(fragment: DocumentFragment): string {
 
 function wordsOf(cell: Element): string {
   const words = cell.cloneNode(true) as Element
+  for (const list of words.querySelectorAll('ol')) {
+    for (const [at, item] of [...list.children].entries()) firstLine(item).prepend(`${at + 1}. `)
+  }
   for (const name of ['sup', 'sub'] as const) {
     const [start, end] = smallLetters[name]
     const small = `${name}, [style*="vertical-align: ${name === 'sup' ? 'super' : 'sub'}"]`
