@@ -32,7 +32,7 @@ const filters = {
     elements:
       'img input label nobr q rt rp math mrow mi mn mo ms mtext mspace mfrac msqrt mroot mstyle mpadded mphantom ' +
       'msub msup msubsup munder mover munderover mtable mtr mtd',
-    attributes: 'alt aria-hidden checked start type value mathvariant columnalign linethickness',
+    attributes: 'alt aria-hidden checked face start type value mathvariant columnalign linethickness',
     dropped: 'audio canvas object video',
   },
 }

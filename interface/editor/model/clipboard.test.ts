@@ -161,6 +161,16 @@ it.each([
     '<pre>if a:\n\n<i>  b</i></pre>',
   ],
   [
+    'code in the font of a document',
+    '<p>Цикл:</p><p><font face="Courier New, monospace">if a:</font></p><p><span style="font-family: Consolas">\u00a0 b()</span></p><p>x<sup>2</sup></p>',
+    '<p>Цикл:</p><pre><font>if a:</font>\n  b()</pre><p>x<sup>2</sup></p>',
+  ],
+  [
+    'code whose lines are blocks',
+    '<pre><code style="display: grid"><span style="display: block">if a:</span><span style="display: block">  b()</span></code></pre>',
+    '<pre><code>if a:\n  b()</code></pre>',
+  ],
+  [
     'items without their list, and tasks',
     '<li>раз<ul><li>внутри</li></ul></li><li><input type="checkbox" checked> два</li><li><img alt="unchecked"><p>три</p></li>',
     '<ul><li>раз<ul><li>внутри</li></ul></li><li>☑ два</li><li>☐ три</li></ul>',

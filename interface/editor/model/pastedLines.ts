@@ -1,4 +1,6 @@
 import { richTextToPlain } from '@/document/richText'
+import { textNodes } from '@/document/text/hyphenation'
+import { isCode } from './pasteFormats'
 
 /** A text has fewer elements than a page, and no styles: without these steps lines would run together, or go. */
 export function keepLines(fragment: DocumentFragment) {
@@ -9,6 +11,7 @@ export function keepLines(fragment: DocumentFragment) {
   keepLineEnds(fragment)
   for (const shown of [...fragment.querySelectorAll<HTMLElement>('[style*="display"]')].reverse()) {
     const { display } = shown.style
+    if (shown.closest('pre')) continue
     if (/^(flex|grid)$/.test(display)) [...shown.children].forEach(standAlone)
     if (/^(block|flex|grid|list-item)$/.test(display)) standAlone(shown)
     if (/^inline/.test(display) && shown.localName === 'div') shown.replaceWith(element('span', shown.childNodes))
@@ -87,13 +90,50 @@ function keepCode(fragment: DocumentFragment) {
     if (block.style.whiteSpace === 'pre' ? !text.includes('\n') : !/\n(?:\t| {2})/.test(text)) continue
     block.append(element('pre', block.childNodes))
   }
+  gatherCode(fragment)
   for (const code of fragment.querySelectorAll('pre')) {
     for (const end of code.querySelectorAll('br')) end.replaceWith('\n')
-    for (const line of [...code.querySelectorAll('div, p, li, td')].reverse()) {
+    for (const line of [...code.querySelectorAll('div, p, li, td, [style*="display: block"]')].reverse()) {
       const ended = line.textContent!.endsWith('\n') || !line.nextSibling
       line.replaceWith(...line.childNodes, ended || line.localName === 'td' ? '' : '\n')
     }
   }
+}
+
+/** Documents hold code as paragraphs in a font of its own, or with its spaces, which a text keeps only within one block. */
+function gatherCode(fragment: DocumentFragment) {
+  const seen = new Set<Node>()
+  for (const first of fragment.querySelectorAll('p, div')) {
+    if (seen.has(first) || first.closest('pre')) continue
+    const lines: Element[] = []
+    for (let next: Node | null = first; next; next = next.nextSibling) {
+      if (isLineOfCode(next)) lines.push(next)
+      else if (next.nodeName !== '#text' || next.nodeValue!.trim()) break
+      seen.add(next)
+    }
+    while (lines.length && !lines[0]!.textContent!.trim()) lines.shift()
+    while (lines.length && !lines.at(-1)!.textContent!.trim()) lines.pop()
+    if (!isCode(lines.map((line) => line.textContent!.replaceAll('\u00a0', ' ')).join('\n'))) continue
+    const code = element('pre', [])
+    lines[0]!.before(code)
+    for (const [at, line] of lines.entries()) {
+      if (line.lastChild?.nodeName === 'BR') line.lastChild.remove()
+      code.append(at ? '\n' : '', ...line.childNodes)
+      line.remove()
+    }
+  }
+}
+
+function isLineOfCode(line: Node): line is HTMLElement {
+  if (!/^(P|DIV)$/.test(line.nodeName) || (line as Element).querySelector(`${otherBlocks}, div, pre`)) return false
+  if (/^pre/.test((line as HTMLElement).style.whiteSpace)) return true
+  return textNodes(line as Element).every((text) => {
+    const font = text.parentElement!.closest<HTMLElement>('[style*="font-family"], [face]')
+    return (
+      !text.data.trim() ||
+      /mono|courier|consolas|menlo/i.test(font?.style.fontFamily || font?.getAttribute('face') || '')
+    )
+  })
 }
 
 /** Messengers show the line ends of what was typed. */
@@ -146,7 +186,7 @@ export function keepLineEndsOf(text: string, fragment: DocumentFragment) {
 
 /** A part of a line that the page shows as a line of its own. */
 function standAlone(part: Element) {
-  if (!part.matches('span, a, b, strong, i, em, u, font, code, label')) return
+  if (!part.matches('span, a, b, strong, i, em, u, font, code, label') || !part.textContent!.trim()) return
   const line = element('div', [])
   part.replaceWith(line)
   line.append(part)
