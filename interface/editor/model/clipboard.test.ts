@@ -264,6 +264,14 @@ it('keeps the indentation of code in plain text', () => {
   )
 })
 
+it('draws the formulas of an answer that holds code and lists', () => {
+  const answer = 'Шаги:\n1. Найдём \\(x\\)\n   - так:\n\n```python\nif x:\n\n  y()\n```\nГотово'
+  expect(plainTextToParagraphs(answer)).toBe(
+    '<p>Шаги:<br>1. Найдём \\(x\\)<br>   - так:</p><pre>```python\nif x:\n\n  y()\n```</pre><p>Готово</p>',
+  )
+  expect(plainTextToParagraphs("sed '\n  s/\\(a\\)/б/'")).toMatch(/^<pre>/)
+})
+
 it('reads quoted cells and pads short rows', () => {
   expect(parseTabSeparated('"a\tb ""c"""\tx\r\ny\n\t\n')).toEqual({
     ok: true,

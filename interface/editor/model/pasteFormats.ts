@@ -1,3 +1,4 @@
+import { scanInlineFormulas } from '@/document/formula/inlineFormulaText'
 import { escapeHtml, normalizeLineEnds, plainTextToRichText, sanitizeRichText } from '@/document/richText'
 
 export const pasteLimits = {
@@ -161,14 +162,23 @@ export function isCode(text: string): boolean {
 
 export function plainTextToParagraphs(text: string): string {
   const written = normalizeLineEnds(text).replaceAll('\f', '\n')
-  if (isCode(written)) return `<pre>${escapeHtml(written.replace(/^(?:[^\S\n]*\n)+|\s+$/g, ''))}</pre>`
-  return written
+  // Assistants fence the code in their answers.
+  const parts = written.split(/^(```[^`\n]*\n[^]*?\n[^\S\n]*```)[^\S\n]*$/m)
+  return parts.map((part, at) => (at % 2 || (isCode(part) && !isExplained(part)) ? codeOf(part) : prose(part))).join('')
+}
+
+/** Only prose draws its formulas. Scripts may hold the same signs, but don't begin with a Russian word. */
+const isExplained = (text: string) => /^[^a-zа-яё]*[а-яё]/i.test(text) && scanInlineFormulas(text).formulas.length > 0
+
+const codeOf = (text: string) => `<pre>${escapeHtml(text.replace(/^(?:[^\S\n]*\n)+|\s+$/g, ''))}</pre>`
+
+const prose = (text: string) =>
+  text
     .trim()
     .split(/\n{2,}/)
     .filter(Boolean)
     .map((paragraph) => `<p>${paragraph.split('\n').map(escapeHtml).join('<br>')}</p>`)
     .join('')
-}
 
 export function readMarker(text: string): ClipboardMarker | null {
   if (!text || text.length > 10_000) return null
