@@ -21,24 +21,24 @@ export interface Place {
 }
 
 /** The field tells of the sign at each offset how deep it lies. Every group begins with an empty one. */
-export function placeOf(field: MathfieldElement): Place {
+export function placeOf(field: MathfieldElement, position = field.position): Place {
   // The field also measures where the sign is drawn, which takes its time.
   const known: ReturnType<MathfieldElement['getElementInfo']>[] = []
   const sign = (offset: number) => (known[offset] ??= field.getElementInfo(offset))
   const depthAt = (offset: number) => sign(offset)?.depth ?? -1
   const latexAt = (offset: number) => sign(offset)?.latex ?? ''
-  const depth = depthAt(field.position)
+  const depth = depthAt(position)
   const begins = (offset: number) => depthAt(offset) === depth && !latexAt(offset)
 
   const before: string[] = []
-  let start = field.position
+  let start = position
   // Nothing ends at the top of a formula: there the last signs tell enough.
   for (; start > 0 && !begins(start) && (depth || before.length < 20); start--)
     if (depthAt(start) === depth) before.unshift(latexAt(start))
   if (!depth)
     return { before, isLast: false, holder: '', base: [], isFirst: true, isUpper: false, from: 0, start, end: 0 }
 
-  let last = field.position
+  let last = position
   while (depthAt(last + 1) >= depth && !begins(last + 1)) last++
   let end = last
   while (depthAt(end) >= depth) end++
@@ -50,7 +50,7 @@ export function placeOf(field: MathfieldElement): Place {
   const holder = latexAt(end)
   return {
     before,
-    isLast: last === field.position,
+    isLast: last === position,
     holder,
     base: [from - 1, from].filter((offset) => depthAt(offset) === depth - 1).map(latexAt),
     isFirst: groups === 1,

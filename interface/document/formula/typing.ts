@@ -16,6 +16,9 @@ const isRussian = (sign = '') => /^(?:\\text\{)?[а-яё]\}?$/i.test(sign)
 const inBrackets = /^\\left\(([\s\S]*)\\right\)$/
 /** What ends in letters or an index, and is no factor of what follows. */
 const beforeTerm = /\\(?:cdot|times|pm|mp|(?:\w*int|sum|prod|lim)(?:[_^](?:\w|\\\w+|\{[^{}]*\}))*)$/
+const isFunction = (sign = '') => /^\\(?:operatorname|[a-z]*(?:sin|cos|tan|cot|ln|lg|log))/.test(sign)
+/** "x" of "3x^2". */
+const variable = (latex: string) => /^[\d{,}]*([a-z]|\\[a-z]+)(?:\^.*)?$/i.exec(latex)?.[1]
 
 /** Commands whose arguments are written in the formula itself, where every key works. */
 const withArguments =
@@ -41,7 +44,7 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
   const isChosen = () => isLed || depth() === opened.at(-1)
   function leave() {
     givenIndex = 0
-    return field.executeCommand('moveAfterParent')
+    return divideFunction(placeOf(field)) || field.executeCommand('moveAfterParent')
   }
   const insert = (latex: string, selectionMode: 'after' | 'placeholder' = 'after') =>
     field.insert(latex, { format: 'latex', mode: 'math', insertionMode: 'replaceSelection', selectionMode })
@@ -79,6 +82,18 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
     const inner = inBrackets.exec(isLast && before.length === 1 ? before[0]! : '')?.[1]
     if (inner === undefined || (isIndex(holder) && /^\w?$/.test(inner))) return
     if (isIndex(holder) || isRoot(holder) || (isFraction(holder) && !isFirst)) replace(start, field.position, inner)
+  }
+
+  /** Leaves "sin x/x" and "ln a/ln b" as fractions of functions: nobody means the sine of x/x. */
+  function divideFunction({ before, isLast, holder, isFirst, from, start, end }: Place): boolean {
+    const name = placeOf(field, end).before.at(-2)
+    if (!isFunction(name) || !isFraction(holder) || isFirst || !isLast || isChosen()) return false
+    const upper = field.getValue(from + 1, start - 1)
+    const lower = field.getValue(start, end - 1)
+    if (!isFunction(before[0]) && !(variable(upper) && variable(upper) === variable(lower))) return false
+    field.position = end
+    replace(offsetBefore(2), end, `\\frac{${name} ${upper}}{${lower}}`)
+    return true
   }
 
   /** What the cursor stands in, from the inside out. */
@@ -130,11 +145,7 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
     // A word isn't to run into what follows.
     if (isRussian(place.before.at(-1))) insert('\\ ')
     // Nor does it end "1/cos x".
-    else if (
-      isArgument(place.holder) &&
-      !isEmpty(place.before) &&
-      !/^\\(?:operatorname|[a-z]*(?:sin|cos|tan|cot|ln|lg|log))/.test(place.before.at(-1)!)
-    ) {
+    else if (isArgument(place.holder) && !isEmpty(place.before) && !isFunction(place.before.at(-1))) {
       if (last === ')') unwrap(place)
       leave()
     }
@@ -361,7 +372,7 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
     }
     if (last === ')') unwrap(placeOf(field))
     leaveGivenIndex()
-    return key === 'Tab' && goOn(backwards)
+    return divideFunction(placeOf(field)) || (key === 'Tab' && goOn(backwards))
   }
 
   field.addEventListener('pointerdown', () => (isLed = true))
@@ -402,6 +413,7 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
     finish() {
       if (field.mode === 'latex') finishCommand()
       if (last === ')') unwrap(placeOf(field))
+      for (let place = placeOf(field); place.holder && !divideFunction(place);) place = placeOf(field, place.end)
       last = ''
       opened = []
       givenIndex = 0
