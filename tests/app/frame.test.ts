@@ -85,10 +85,12 @@ test('coming back finds the list as it was left: filtered, and as far down', asy
   await app.restart()
   await app.click('text=Колоды')
   await app.find('text=Сбросить фильтры')
-  // Only what is near the screen is drawn.
+  // Only what is near the screen is drawn. Which deck is the last one depends on the second it was made in.
   await app.until(() => {
-    document.querySelector('.app-shell__content')!.scrollTo(0, 1e6)
-    return [...document.querySelectorAll('article')].some((deck) => deck.textContent!.includes('Колода 49'))
+    const list = document.querySelector('.app-shell__content')!
+    list.scrollTo(0, 1e6)
+    const last = [...document.querySelectorAll('article')].at(-1)?.getBoundingClientRect().bottom ?? 0
+    return list.scrollTop > 1000 && last > innerHeight - 200 && last < innerHeight
   })
   const place = () => app.eval(() => document.querySelector('.app-shell__content')!.scrollTop)
   const left = await place()
