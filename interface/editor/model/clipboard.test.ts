@@ -256,9 +256,10 @@ it('keeps raised and lowered letters in cells', () => {
   ])
 })
 
-it('keeps the indentation of code in plain text', () => {
+it('keeps the indentation of code and the columns of a terminal in plain text', () => {
   expect(plainTextToParagraphs('\n\tif a < b:\n\t\tc()\n')).toBe('<pre>\tif a &lt; b:\n\t\tc()</pre>')
   expect(paste({ text: '\tint a;\n\tint b;' })).toMatchObject({ kind: 'text' })
+  expect(plainTextToParagraphs('ИМЯ    БАЛЛ\nЯна    5')).toBe('<pre>ИМЯ    БАЛЛ\nЯна    5</pre>')
   expect(plainTextToParagraphs('  Был ноябрь.\n  Шёл снег.\n\n\nКонец')).toBe(
     '<p>Был ноябрь.<br>  Шёл снег.</p><p>Конец</p>',
   )

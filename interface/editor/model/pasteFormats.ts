@@ -151,12 +151,15 @@ function splitRows(text: string): string[][] | null {
   }
 }
 
-/** Whether the indentation of lines means something. That of the first one doesn't, nor that of a story's paragraphs. */
+/**
+ * Whether the spaces of lines mean something: those between columns, and those before lines. Those before the first one
+ * don't, nor those of a story's paragraphs.
+ */
 export function isCode(text: string): boolean {
-  const indented = normalizeLineEnds(text)
-    .split('\n')
-    .slice(1)
-    .filter((line) => /^(?:\t| {2})\s*\S/.test(line))
+  const lines = normalizeLineEnds(text).split('\n')
+  const written = lines.filter((line) => line.trim())
+  if (written.length > 1 && written.every((line) => /\S {3,}\S/.test(line))) return true
+  const indented = lines.slice(1).filter((line) => /^(?:\t| {2})\s*\S/.test(line))
   return indented.some((line) => !/^\s+[«"—–-]?\s*[А-ЯЁ]/.test(line))
 }
 
