@@ -166,6 +166,11 @@ it.each([
     '<p>Цикл:</p><pre><font>if a:</font>\n  b()</pre><p>x<sup>2</sup></p>',
   ],
   [
+    'code in the font of a page',
+    '<h3>Пример</h3><div style="font-family: Consolas">while a:<br>\u00a0 b()</div><p>Всё</p>',
+    '<h3>Пример</h3><pre>while a:\n  b()</pre><p>Всё</p>',
+  ],
+  [
     'code whose lines are blocks',
     '<pre><code style="display: grid"><span style="display: block">if a:</span><span style="display: block">  b()</span></code></pre>',
     '<pre><code>if a:\n  b()</code></pre>',
@@ -229,6 +234,13 @@ it.each([
     '<p>1. раз</p><p>2. два</p>',
     { kind: 'html' },
     '<p>1. раз</p><p>2. два</p>',
+  ],
+  [
+    'a command within a text',
+    'Введите ls:\n  права',
+    '<p>Введите <code style="font-family: monospace">ls</code>:</p><p><b>права</b></p>',
+    { kind: 'html' },
+    '<p>Введите <code>ls</code>:</p><p><b>права</b></p>',
   ],
   [
     'lines of a poem',

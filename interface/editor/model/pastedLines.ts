@@ -113,7 +113,7 @@ function gatherCode(fragment: DocumentFragment) {
     }
     while (lines.length && !lines[0]!.textContent!.trim()) lines.shift()
     while (lines.length && !lines.at(-1)!.textContent!.trim()) lines.pop()
-    if (!isCode(lines.map((line) => line.textContent!.replaceAll('\u00a0', ' ')).join('\n'))) continue
+    if (!isCode(lines.map(sourceOf).join('\n'))) continue
     const code = element('pre', [])
     lines[0]!.before(code)
     for (const [at, line] of lines.entries()) {
@@ -122,6 +122,12 @@ function gatherCode(fragment: DocumentFragment) {
       line.remove()
     }
   }
+}
+
+function sourceOf(line: Element): string {
+  const copy = line.cloneNode(true) as Element
+  for (const end of copy.querySelectorAll('br')) end.replaceWith('\n')
+  return copy.textContent!.replaceAll('\u00a0', ' ')
 }
 
 function isLineOfCode(line: Node): line is HTMLElement {

@@ -52,7 +52,7 @@ function holdsLines(fragment: DocumentFragment, { text, markup }: { text: string
   // Rows that were copied without their table.
   if (!fragment.querySelector('br, p, div, section, li, h1, h2, h3, pre')) return !text.trim().includes('\n')
   const indented = /monospace|Courier|Consolas|Menlo/i.test(markup) && isCode(text)
-  return !indented || fragment.querySelector('pre, li, h1, h2, h3, sup, sub') !== null
+  return !indented || fragment.querySelector('p, pre, li, h1, h2, h3, sup, sub') !== null
 }
 
 /** For texts, in which no tab can be seen. */
