@@ -19,6 +19,8 @@ const beforeTerm = /\\(?:cdot|times|pm|mp|(?:\w*int|sum|prod|lim)(?:[_^](?:\w|\\
 const isFunction = (sign = '') => /^\\(?:operatorname|[a-z]*(?:sin|cos|tan|cot|ln|lg|log))/.test(sign)
 /** "x" of "3x^2". */
 const variable = (latex: string) => /^[\d{,}]*([a-z]|\\[a-z]+)(?:\^.*)?$/i.exec(latex)?.[1]
+/** Several atoms in brackets, as in "Ca(OH)2". */
+const atoms = /^(?:[A-Z][a-z]?(?:_\{?\d+\}?)?){2,}$/
 
 /** Commands whose arguments are written in the formula itself, where every key works. */
 const withArguments =
@@ -129,6 +131,10 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
     if (/^\d*[-+]$/.test(content) && isUpper) return /[-+=,)]/.test(key)
     if (isRelation) return isUpper || !takesLimits(holder)
     if (/[*/·×]/.test(key)) return /^[a-zа-яё]+$/i.test(content)
+    // "P(A^c|B)", but e^{-a|x|}.
+    if (key === '|') return !isUpper || /^\w+$/.test(content)
+    // "e^x(x+1)", but "e^f(x)".
+    if (isUpper && key === '(') return /^(?:[^fgh]|\\infty|\\pi)$/.test(content)
     if (isUpper) return key === '_' && /^\\(?:\w*int|sum|prod)/.test(holder)
     return key === '^' || (key === '(' && !takesLimits(holder))
   }
@@ -223,7 +229,8 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
       field.position = field.lastOffset - after
     } else if (last !== ' ' && !isIndex(holder) && !/(?:^|\D)0x$|\de$/.test(line)) {
       const name = before.at(-1) ?? ''
-      if (!/^[A-Za-z]$/.test(name) && !greek.split(' ').includes(name.slice(1).toLowerCase())) return false
+      const isName = /^(?:[A-Za-z]|\\log)$/.test(name) || greek.split(' ').includes(name.slice(1).toLowerCase())
+      if (!isName && !atoms.test(inBrackets.exec(name)?.[1] ?? '')) return false
       field.executeCommand('moveToSubscript')
       givenIndex = depth()
       isLed = false
