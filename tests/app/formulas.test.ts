@@ -36,7 +36,7 @@ const stored = () =>
     return bundle.document.nodes.flatMap((node) => (node.type === 'formula' ? [node.content.latex] : []))[0]
   })
 
-test('what is typed as one line is drawn as it was meant', { timeout: 180_000 }, async () => {
+test('what is typed as one line is drawn as it was meant', { timeout: 300_000 }, async () => {
   const samples = {
     '(a + b)c': '\\left(a+b\\right)c',
     'x^2+10^23=y': 'x^2+10^{23}=y',
@@ -64,6 +64,8 @@ test('what is typed as one line is drawn as it was meant', { timeout: 180_000 },
     'P(H_i|A)=e^x(x+1)': 'P\\left(H_{i}\\mid A\\right)=e^{x}\\left(x+1\\right)',
     'Ca(OH)2': 'Ca\\left(OH\\right)_2',
     'log2 8': '\\log_28',
+    '2 1/3=sqrt2/2': '2\\frac13=\\frac{\\sqrt2}{2}',
+    'tg^2x=[a_n;1]': '\\operatorname{\\mathrm{tg}}^2x=\\left\\lbrack a_{n};1\\right\\rbrack',
     ['sqrt(x^2' + Key.Right + '+1)-1']: '\\sqrt{x^2+1}-1',
     ['x>=' + Key.Backspace + '=1']: 'x=1',
     ['(x+y)z' + Key.Left.repeat(3) + '2' + Key.Right + 'w']: '\\left(x+2yw\\right)z',

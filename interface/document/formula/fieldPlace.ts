@@ -62,7 +62,7 @@ export function placeOf(field: MathfieldElement, position = field.position): Pla
 }
 
 export const isEmpty = (signs: string[]) => signs.every((sign) => sign === '\\placeholder{}')
-export const isIndex = (holder: string) => /^(?:\\[a-zA-Z]+(?:\{[^{}]*\})?)?[_^]/.test(holder)
+export const isIndex = (holder: string) => /^(?:\\[a-zA-Z]+(?:\{(?:[^{}]|\{[^{}]*\})*\})?)?[_^]/.test(holder)
 export const isFraction = (holder: string) => /^\\[dtc]?frac/.test(holder)
 export const isRoot = (holder: string) => holder.startsWith('\\sqrt')
 export const isAccent = (holder: string) => /^\\(?:vec|hat|bar|d*dot|tilde)(?![a-z])/.test(holder)

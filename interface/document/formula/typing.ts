@@ -39,6 +39,8 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
   let text: '' | 'open' | 'closed' = ''
   /** The cursor was led into its place, where signs are added: only what is being typed ends by itself. */
   let isLed = false
+  /** Where the last space was typed, as long as only digits follow: "2 1/3" is a mixed number. */
+  let gap = -1
   /** How deep the index lies that "x1" was given. */
   let givenIndex = 0
 
@@ -119,6 +121,9 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
     // "1/2+1/3" and "m/M*100%", but "1/x+1" goes on.
     if (isFraction(holder) && !isFirst && (/[*·×:]/.test(key) || (/^[\d{,}]+$/.test(content) && /[-+]/.test(key))))
       return true
+    // "sqrt2/2", "d/dx(x^2)".
+    if (isRoot(holder) && /^[\d{,}]+$/.test(content) && /[*/·×:]/.test(key)) return true
+    if (isFraction(holder) && !isFirst && key === '(' && /^d[a-z]$/.test(content)) return true
     if (isFraction(holder) || isRoot(holder)) return isRelation
     if (isAccent(holder)) return !/[\wа-яё]/i.test(key)
     // "2^3^2" has a power in the power.
@@ -195,6 +200,9 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
   function divide({ before }: Place): boolean {
     // Units: "м/с".
     if (isRussian(before.at(-1))) return insert('/')
+    // Not so "10 000/5".
+    if (gap >= 0 && /^\d\d?$/.test(field.getValue(gap, field.position)))
+      field.selection = { ranges: [[gap, field.position]] }
     const inner = inBrackets.exec(before.at(-1) ?? '')?.[1]
     const line = before.slice(0, -1).join('')
     if (inner === undefined || (/[\w}]$/.test(line) && !beforeTerm.test(line)))
@@ -301,7 +309,8 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
     leaveBefore(key)
     if (key === '/') moveTermOut(placeOf(field))
     // The field closes brackets only from right within them.
-    const fence = { ')': /^\\left[([]/, ']': /^\\left[([]/, '}': /^\\left(?:\\lbrace|\\{)/, '|': /^\\left\|/ }[key]
+    const opening = /^\\left(?:\(|\[|\\lbrack)/
+    const fence = { ')': opening, ']': opening, '}': /^\\left(?:\\lbrace|\\{)/, '|': /^\\left\|/ }[key]
     if (fence && holders().some((holder) => fence.test(holder)))
       while (isArgument(placeOf(field).holder) && !isChosen()) leave()
     place = placeOf(field)
@@ -400,6 +409,7 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
       // Else the field remembers the keys of a deleted "≥", and makes one of the next "="; or "erf" of "ker f".
       if (key === ' ' || (key === 'Backspace' && placeOf(field).before.at(-1)?.startsWith('\\')))
         field.executeCommand('plonk')
+      if (!/^(?:\d|\/|Shift)$/.test(key)) gap = key === ' ' ? field.position : -1
       // To the right people leave what they have written.
       if (/^(?:Arrow(?!Right)|Home|End|Page)/.test(key)) isLed = true
       const done = key.length === 1 ? write(key) : move(key, shiftKey)
