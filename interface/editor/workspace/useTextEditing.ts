@@ -228,6 +228,8 @@ export function useTextEditing(session: EditorSession) {
 
   function onKey(event: KeyboardEvent) {
     if (event.target !== root.value || event.isComposing) return
+    // On its way out the text no longer tells where its caret was.
+    if (event.key === 'Tab') noteCaret()
     const letter = (event.ctrlKey || event.metaKey) && !event.altKey ? letterOf(event) : ''
     const format = ({ b: 'bold', i: 'italic', u: 'underline' } as const)[letter]
     if (letter === 'z' || letter === 'y') step(letter === 'z' && !event.shiftKey ? 'undo' : 'redo')
