@@ -59,6 +59,14 @@ test('what was asked before a sign-in never replaces its answer', async () => {
   expect(followers.connected).toHaveBeenCalledOnce()
 })
 
+test('whoever asks for the connection right after the start waits for the answer', async () => {
+  const asked = held.check().then(() => held.online.value)
+  await answer('session_status', ready('d'))
+  await answer('session_revalidate', ready('d'))
+  expect(await asked).toBe(true)
+  expect(answers).toEqual([])
+})
+
 test('a lost server leaves the account open, and another device of it starts unconnected', async () => {
   await answer('session_status', ready('d'))
   await answer('session_revalidate', ready('d'))

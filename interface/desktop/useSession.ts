@@ -39,6 +39,7 @@ export function useSession(followers: Followers) {
   let generation = 0
   let closing = false
   let checkRunning = false
+  let checking = Promise.resolve()
   let checkRequested = false
 
   const hasAccount = computed(() => {
@@ -102,10 +103,15 @@ export function useSession(followers: Followers) {
     }
   }
 
+  /** Ends with the answer. Before the first one, whoever asks waits for that. */
   async function check() {
     if (closing) return
-    checkRequested = true
-    if (checkRunning) return
+    if (!checkRunning || checked.value) checkRequested = true
+    if (!checkRunning) checking = answerChecks()
+    await checking
+  }
+
+  async function answerChecks() {
     checkRunning = true
     while (checkRequested && !closing && !busy.value) {
       checkRequested = false

@@ -6,7 +6,12 @@ import { startWhenReady } from './startWhenReady'
 const refused = () => Object.assign(new Error('Подключитесь к сети'), { code: 'learning_changes_pending' })
 
 /** `awaited`: what the server still owes the deck, and after `bringLearning` what it owes then. */
-function deck({ awaited = ['edits', null] as AwaitedLearning[], online = true, brings = () => Promise.resolve() }) {
+function deck({
+  awaited = ['edits', null] as AwaitedLearning[],
+  online = true,
+  isBack = false,
+  brings = () => Promise.resolve(),
+}) {
   const said: string[] = []
   const start = vi.fn(async () => {
     if (awaited[0]) throw refused()
@@ -16,8 +21,9 @@ function deck({ awaited = ['edits', null] as AwaitedLearning[], online = true, b
     await brings()
     awaited.shift()
   })
+  const account = { online, connectionChecked: true }
   const profile = {
-    account: { online, connectionChecked: true },
+    account: Object.assign(account, { checkConnection: async () => void (account.online = isBack) }),
     work: { awaitedLearning: async () => awaited[0], bringLearning },
   } as unknown as Profile
   const begin = (canBeOlder?: (started: string) => boolean) =>
@@ -43,6 +49,7 @@ test('without a connection nobody waits, and a server that fails is named', asyn
   const away = deck({ online: false })
   await expect(away.begin()).rejects.toThrow('Подключитесь к сети')
   expect(away.bringLearning).not.toHaveBeenCalled()
+  expect(await deck({ online: false, isBack: true }).begin()).toBe('started')
   await expect(deck({ awaited: ['edits', 'edits'] }).begin()).rejects.toThrow('Сервер пока не подготовил')
   for (const online of [true, false]) {
     await expect(deck({ awaited: ['refused', 'refused'], online }).begin()).rejects.toThrow('Сервер не принял')

@@ -47,22 +47,24 @@ export async function startWhenReady<Started>(
       if (failure instanceof LearningRouteUpdated || errorCode(failure) === 'local_missing') throw failure
     }
   }
-  let isHere: Promise<void> | undefined
-  if (account?.online || !account?.connectionChecked) {
+  const bring = () => {
     say(words[awaited])
-    isHere = work.bringLearning(plan)
-    const patience = new Promise((done) => setTimeout(done, studyWaitMs))
-    await (awaited === 'edits' && canBeOlder ? Promise.race([isHere, patience]) : isHere)
+    return work.bringLearning(plan)
   }
+  let isHere = account?.online || !account?.connectionChecked ? bring() : undefined
+  const patience = new Promise((done) => setTimeout(done, studyWaitMs))
+  await (awaited === 'edits' && canBeOlder ? Promise.race([isHere, patience]) : isHere)
   const begin = async () => {
     try {
       const started = await start()
       if (!isHere || !canBeOlder || canBeOlder(started)) return started
     } catch (failure) {
-      // A new deck has no older material to begin with.
-      if (!isHere || failure instanceof LearningRouteUpdated) throw failure
+      if (failure instanceof LearningRouteUpdated) throw failure
+      // Nothing older is here to begin with, as of a new deck. The connection that would bring it may be back.
+      if (!isHere) await account?.checkConnection()
+      if (!isHere && !account?.online) throw failure
     }
-    await isHere
+    await (isHere ??= bring())
     return start()
   }
   try {
