@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest'
 import { builtInDeckId } from '@/material/builtInDeck'
 import {
   cards,
+  filterOptions,
   knownZone,
   overview,
   replayReviews,
@@ -189,6 +190,13 @@ describe('statistics', () => {
       { date: '2026-03-11', total: 0 },
       { date: '2026-03-12', isFuture: true, total: null },
     ])
+  })
+
+  it('offers the decks of a program only if their cards are counted', () => {
+    const decks = ['d1', 'empty', 'd2', 'program'].map((id) => ({ id, title: id, kind: 'deck', folderId: null }))
+    const ofProgram = ['d2', 'program'].map((id) => ({ id, tags: [] }))
+    const data = source({ decks, programs: [{ folderId: null, timezone: null, decks: ofProgram, cycles: [] }] })
+    expect(filterOptions(data).decks.map(({ id }) => id)).toEqual(['d1', 'empty', 'd2'])
   })
 
   it('counts the cards that the learner has made, not those that came with the application', () => {

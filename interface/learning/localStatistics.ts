@@ -695,8 +695,11 @@ export function filterOptions({ learning }: StatisticsSource) {
   const members = new Map(learning.memberships.map(({ id, cardIds }) => [id, cardIds.length]))
   const own = new Map<string, number>()
   for (const card of learning.cards) own.set(card.deckId, (own.get(card.deckId) ?? 0) + 1)
+  // Cards that are here only for a program aren't counted.
+  const ofPrograms = new Set(learning.programs.flatMap(({ decks }) => decks.map(({ id }) => id)))
+  const counted = learning.decks.filter(({ id }) => own.has(id) || !ofPrograms.has(id))
   return {
-    decks: learning.decks.map(({ id, title, kind }) => ({
+    decks: counted.map(({ id, title, kind }) => ({
       id,
       title,
       type: 'workspace' as const,

@@ -34,3 +34,13 @@ test.each([
     'study test review print exportFull edit delete (remove)',
   ],
 ])('the menu of %s', (_, found, expected) => expect(found).toBe(expected))
+
+test('what can’t be done with a deck says why', () => {
+  const silent = (context: Partial<DeckActionContext>, deck = deckView()) =>
+    deckActions(deck, { ...here, ...context })
+      .flat()
+      .filter(({ disabled, title }) => disabled && !title)
+  expect(silent({ canOpen: false })).toEqual([])
+  expect(silent({ reviewObstacle: undefined })).toEqual([])
+  expect(silent({}, deckView({ cardsCount: 0, quizzesCount: 0, recallItemsCount: 0 }))).toEqual([])
+})

@@ -91,40 +91,30 @@ const entry = (
 /** The menu of a deck, in groups. */
 export function deckActions(deck: DeckView, context: DeckActionContext): DeckAction[][] {
   const { capabilities: may } = deck
-  const { canOpen, device = {} } = context
-  const reviewObstacle =
-    (context.reviewObstacle ?? 'Доступно в веб-версии') ||
-    (deck.recallItemsCount === 0 ? 'В карточках нет вопросов для повторения' : '')
-  const noQuizzes = deck.quizzesCount === 0
-  const empty = deck.cardsCount === 0
+  const { device = {}, reviewObstacle = 'Доступно в веб-версии' } = context
+  const missing = context.canOpen ? '' : 'Скачайте колоду'
+  const noCards = deck.cardsCount === 0 ? 'В колоде нет карточек' : ''
+  const noQuizzes = deck.quizzesCount === 0 ? 'В карточках нет тестов' : ''
+  const noQuestions = deck.recallItemsCount === 0 ? 'В карточках нет вопросов для повторения' : ''
+  const unless = (obstacle: string) => ({ disabled: obstacle !== '', title: obstacle || undefined })
   return [
     [
-      ...entry(may.study, 'study', 'Учить', 'library', {
-        disabled: !canOpen || empty,
-        title: empty ? 'В колоде нет карточек' : undefined,
-      }),
-      ...entry(may.test, 'test', context.startingTest ? 'Запуск…' : 'Пройти тестирование', 'deck-action-test', {
-        disabled: context.startingTest || noQuizzes || !canOpen,
-        title: noQuizzes ? 'В карточках нет тестов' : undefined,
-      }),
-      ...entry(may.review, 'review', 'Повторить', 'deck-action-review', {
-        disabled: Boolean(reviewObstacle),
-        title: reviewObstacle || undefined,
-      }),
+      ...entry(may.study, 'study', 'Учить', 'library', unless(missing || noCards)),
+      ...(context.startingTest
+        ? entry(may.test, 'test', 'Запуск…', 'deck-action-test', { disabled: true })
+        : entry(may.test, 'test', 'Пройти тестирование', 'deck-action-test', unless(missing || noQuizzes))),
+      ...entry(may.review, 'review', 'Повторить', 'deck-action-review', unless(reviewObstacle || noQuestions)),
     ],
     [
-      ...entry(may.print, 'print', 'Печать / PDF', 'receipt', {
-        disabled: !canOpen || empty,
-        title: !canOpen ? 'Скачайте колоду' : empty ? 'В колоде нет карточек' : undefined,
-      }),
+      ...entry(may.print, 'print', 'Печать / PDF', 'receipt', unless(missing || noCards)),
       ...entry(
         deck.kind === 'deck' && deck.access !== 'system' && may.archiveExport,
         'exportFull',
         'Экспорт колоды',
         'download',
         {
-          disabled: context.exporting || !context.exportAvailable || empty,
-          title: empty ? 'В колоде нет карточек' : undefined,
+          disabled: context.exporting || !context.exportAvailable || noCards !== '',
+          title: noCards || undefined,
         },
       ),
     ],
