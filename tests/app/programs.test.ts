@@ -170,6 +170,14 @@ test('a deck is learned within its program, along the route that was chosen', { 
   await back()
 })
 
+test('a way leads from a test of a program back to the program', { timeout: 120_000 }, async () => {
+  await open()
+  const isTest = () => app.eval(() => document.querySelector('.quiz__option') !== null)
+  await expect.poll(async () => (await isTest()) || (await press()), { timeout: 60_000, interval: 250 }).toBe(true)
+  await app.click(`text=${program}`)
+  await app.find('text=Продолжить')
+})
+
 test('a program that teaches from an own deck lets its cards be edited', { timeout: 120_000 }, async () => {
   await server.do.ownProgramDeck!(id)
   await open()
