@@ -125,6 +125,19 @@ test.each([
   await app.keys(Key.Escape)
 })
 
+test('a number and its unit stay apart when the language of the keyboard is changed between them', async () => {
+  await write('5')
+  await app.until(() => (document.activeElement as HTMLInputElement).value === '5')
+  // The driver has no key for it.
+  await app.eval(() => {
+    for (const key of [' ', 'GroupNext']) document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key }))
+  })
+  await app.keys('м')
+  await save(app)
+  expect(await stored()).toBe('5\\ м')
+  await app.keys(Key.Escape)
+})
+
 test('Russian words within a command are not lost', async () => {
   const latex = '\\begin{cases}1,&\\text{если }x>0\\\\0\\end{cases}'
   await write(latex)

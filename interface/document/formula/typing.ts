@@ -406,10 +406,12 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
   return {
     /** Answers whether the key has done its work. */
     press({ key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>): boolean {
+      // Between "5 " and "м/с" people press the keys that change the keyboard's language.
+      if (!/^(?:.|Arrow.*|Home|End|Page.*|Backspace|Delete|Enter|Tab)$/.test(key)) return false
       // Else the field remembers the keys of a deleted "≥", and makes one of the next "="; or "erf" of "ker f".
       if (key === ' ' || (key === 'Backspace' && placeOf(field).before.at(-1)?.startsWith('\\')))
         field.executeCommand('plonk')
-      if (!/^(?:\d|\/|Shift)$/.test(key)) gap = key === ' ' ? field.position : -1
+      if (!/^[\d/]$/.test(key)) gap = key === ' ' ? field.position : -1
       // To the right people leave what they have written.
       if (/^(?:Arrow(?!Right)|Home|End|Page)/.test(key)) isLed = true
       const done = key.length === 1 ? write(key) : move(key, shiftKey)
@@ -417,7 +419,7 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
         isLed = false
         givenIndex = 0
       }
-      if (key !== 'Shift') last = key
+      last = key
       return done
     },
     /** Before the on-screen keyboard inserts something by itself. */
