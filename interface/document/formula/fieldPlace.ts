@@ -35,7 +35,7 @@ export function placeOf(field: MathfieldElement, position = field.position): Pla
   // Nothing ends at the top of a formula: there the last signs tell enough.
   for (; start > 0 && !begins(start) && (depth || before.length < 20); start--)
     if (depthAt(start) === depth) before.unshift(latexAt(start))
-  if (!depth)
+  if (depth <= 0)
     return { before, isLast: false, holder: '', base: [], isFirst: true, isUpper: false, from: 0, start, end: 0 }
 
   let last = position

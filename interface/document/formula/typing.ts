@@ -432,7 +432,7 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
     finish() {
       if (field.mode === 'latex') finishCommand()
       if (last === ')') unwrap(placeOf(field))
-      for (let place = placeOf(field); place.holder && !divideFunction(place);) place = placeOf(field, place.end)
+      divideFunction(placeOf(field))
       last = ''
       opened = []
       givenIndex = 0
