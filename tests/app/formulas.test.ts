@@ -123,15 +123,13 @@ test.each([
   await save(app)
   expect(await stored()).toBe(longer)
   await app.keys(Key.Escape)
+  await write('x' + Key.Escape) // some are edited as text: the next one gets its field again
 })
 
 test('a number and its unit stay apart when the language of the keyboard is changed between them', async () => {
-  await write('5')
-  await app.until(() => (document.activeElement as HTMLInputElement).value === '5')
+  await write('5 ')
   // The driver has no key for it.
-  await app.eval(() => {
-    for (const key of [' ', 'GroupNext']) document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key }))
-  })
+  await app.eval(() => void document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'GroupNext' })))
   await app.keys('м')
   await save(app)
   expect(await stored()).toBe('5\\ м')
