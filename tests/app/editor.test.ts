@@ -256,6 +256,29 @@ test('questions keep their identity when undo crosses the save that gave it', as
   expect(question!.id).toMatch(/^[0-9A-Z]{26}$/)
 })
 
+test('a formula pasted into a question arrives once, and undo takes back the paste alone', async () => {
+  await app.eval(async () => {
+    const math = '<math><mfrac><msup><mi>x</mi><mn>2</mn></msup><mn>2</mn></mfrac></math>'
+    const parts = {
+      'text/html': `<p>Найдите <span class="katex"><span>${math}</span><span aria-hidden="true">2x2</span></span></p>`,
+      'text/plain': 'Найдите x22\\frac{x^2}{2}2x2',
+    }
+    const blobs = Object.entries(parts).map(([type, part]) => [type, new Blob([part], { type })])
+    await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))])
+  })
+  await tool('Добавить вопрос для повторения')
+  await app.find('.question-form textarea:focus')
+  const prompt = () => app.eval(() => document.querySelector<HTMLTextAreaElement>('.question-form textarea')!.value)
+  await app.keys('Тема: ')
+  await app.keys(Key.Control + 'v')
+  await expect.poll(prompt).toBe('Тема: Найдите x²/2')
+  await app.keys(Key.Control + 'z')
+  await expect.poll(prompt).toBe('Тема: ')
+  await app.click('.question-overlay .app-dialog__footer .btn')
+  await app.click('.btn-danger')
+  await app.until(() => !document.querySelector('.question-form'))
+})
+
 test('text typed while a save runs stays and keeps the card unsaved', async () => {
   await tool('Добавить текст')
   const text = '.workspace-node.node-text:last-of-type'

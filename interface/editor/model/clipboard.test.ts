@@ -10,7 +10,7 @@ import { renderFormula } from '@/document/formula/renderFormula'
 import { sanitizeRichText } from '@/document/richText'
 import { keepFormulas, openSigns } from './pastedFormulas'
 import { classifyPaste, parseTablePaste, parseTabSeparated, plainTextToParagraphs } from './pasteFormats'
-import { readWords } from './pastedWords'
+import { plainWordsWithFormulas, readWords } from './pastedWords'
 
 const paste = (data: object) =>
   classifyPaste({ internalPayload: null, files: [], tsv: '', text: '', html: '', ...data })
@@ -253,6 +253,31 @@ it.each([
   const words = readWords({ getData: (type) => ({ 'text/html': html, 'text/plain': text })[type] ?? '' })
   expect(paste(words)).toMatchObject(expected)
   expect(sanitizeRichText(words.html)).toBe(rich)
+})
+
+it.each([
+  ['x_{1,2}=\\frac{-b\\pm\\sqrt{b^2-4ac}}{2a}', 'x₁,₂=(−b±√(b²−4ac))/(2a)'],
+  ['2\\sin^2x+1\\frac12=\\log_28', '2 sin² x+1 1/2=log₂ 8'],
+  ['v_{\\max}=10^{-3}\\text{ м/с},\\ a_n=e^{kt}', 'v_max=10⁻³ м/с, a_n=e^(kt)'],
+  ['\\begin{cases}x+y=5,\\\\\\sqrt[3]{x}=2\\end{cases}', '{x+y=5; ³√x=2'],
+  ['\\ce{2H2 + O2}', '2 H₂+O₂'],
+  ['\\binom{n}{k}', '(n; k)'],
+  ['\\frac{1', '\\frac{1'],
+])('writes %s into a field of plain text so that it can be read', (latex, written) => {
+  const html = `<p>Дано:</p><ol><li><img alt="{\\displaystyle ${latex}}"></li><li>a &lt; b</li></ol>`
+  const paste = (text: string) =>
+    plainWordsWithFormulas({ getData: (type) => ({ 'text/html': html, 'text/plain': text })[type] ?? '' })
+  expect(paste(`Дано: {\\displaystyle ${latex}} a < b`)).toBe(`Дано:\n1. ${written}\n2. a < b`)
+})
+
+it('leaves words without formulas, and signs of code that look like them, to the field', () => {
+  for (const [html, text] of [
+    ['<p>раз</p><p>два</p>', 'раз\n\nдва'],
+    ['<code>s/\\(a\\)/б/</code>', 's/\\(a\\)/б/'],
+  ]) {
+    const data = { getData: (type: string) => ({ 'text/html': html, 'text/plain': text })[type] ?? '' }
+    expect(plainWordsWithFormulas(data)).toBeUndefined()
+  }
 })
 
 it('keeps raised and lowered letters in cells', () => {

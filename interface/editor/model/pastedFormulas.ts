@@ -92,9 +92,12 @@ function isFenced(parts: Parts, [, second]: readonly Element[]): boolean {
   )
 }
 
+/** Invisible signs say that a function is applied, or a factor multiplied. */
+export const visibleParts = (element: Element) =>
+  [...element.children].filter((child) => !/^[\u2061-\u2064]+$/.test(child.textContent!))
+
 function latexOf(element: Element): string {
-  // Invisible signs say that a function is applied, or a factor multiplied.
-  const children = [...element.children].filter((child) => !/^[\u2061-\u2064]+$/.test(child.textContent!))
+  const children = visibleParts(element)
   if (children.length === 0) return latexOfToken(element)
   const parts = children.map(latexOf)
   const made = elements[element.localName]

@@ -1,9 +1,11 @@
-import { parseFragment, plainTextToRichText, richTextToPlain, toHtml } from '@/document/richText'
+import { parseFragment, plainTextToRichText, richTextToPlain, sanitizeRichText, toHtml } from '@/document/richText'
+import { formulaAsText } from './formulaAsText'
 import { dropPageLook } from './pastedColors'
 import { keepFormulas, openSigns } from './pastedFormulas'
 import { element, keepLineEndsOf, keepLines } from './pastedLines'
 import { firstLine, keepLists, writeTasks } from './pastedLists'
 import {
+  cellWords,
   isCode,
   looksLikeTable,
   parseTabSeparated,
@@ -41,6 +43,17 @@ export function readWords(data: Pick<DataTransfer, 'getData'>) {
   return { text: withoutTabs(text), html: toHtml(fragment), tsv }
 }
 
+/**
+ * What a field of plain text gets, if there are formulas in it: the plain text of a page tells each of them up to three
+ * times. Without formulas the page's own is right.
+ */
+export function plainWordsWithFormulas(data: Pick<DataTransfer, 'getData'>): string | undefined {
+  const { text, html } = readWords(data)
+  if (!html.includes('\\(') || text.includes('\\(')) return undefined
+  const words = element('div', [parseFragment(sanitizeRichText(html))])
+  return cellWords(wordsOf(words, formulaAsText)).text
+}
+
 /** Whatever tabs stand for beside markup, they make no table. */
 const withoutTabs = (text: string) => text.replaceAll('\t', ' ')
 const letters = (node: Node) => node.textContent!.replace(/\s+/g, '')
@@ -71,7 +84,7 @@ function tableAlone(fragment: DocumentFragment): string {
   return fit ? tabSeparated(rows) : ''
 }
 
-function wordsOf(cell: Element): string {
+function wordsOf(cell: Element, written = plainFormula): string {
   const words = cell.cloneNode(true) as Element
   for (const list of words.querySelectorAll('ol')) {
     for (const [at, item] of [...list.children].entries()) firstLine(item).prepend(`${at + 1}. `)
@@ -82,7 +95,7 @@ function wordsOf(cell: Element): string {
     for (const part of words.querySelectorAll(small)) part.replaceWith(start, ...part.childNodes, end)
   }
   return richTextToPlain(words.innerHTML)
-    .replace(/\\\((.*?)\\\)/g, (formula, latex: string) => plainFormula(latex) ?? formula)
+    .replace(/\\\((.*?)\\\)/g, (formula, latex: string) => written(latex) ?? formula)
     .trim()
 }
 
