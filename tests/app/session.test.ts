@@ -157,7 +157,7 @@ test('a kill in the middle leaves the user signed in or out, and no work behind'
 
   // The server gave new tokens to a device that never got them.
   const before = sent('POST /device-sessions/refresh').length
-  server.faults.push({ match: 'POST /device-sessions/refresh', delay: 2000 })
+  server.faults.push({ match: 'POST /device-sessions/refresh', late: 2000 })
   await kill(revalidate())
   expect(await status()).toMatchObject({ state: 'ready', profile })
   expect(await revalidate()).toMatchObject({ state: 'ready', profile })

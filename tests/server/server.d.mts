@@ -18,6 +18,7 @@ export interface Fault {
   skip?: number
   times?: number
   delay?: number
+  late?: number
   drop?: 'before' | 'after'
   answer?: Answer
   receipt?: { status: string; code?: string }

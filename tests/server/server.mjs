@@ -81,6 +81,7 @@ async function respond(server, incoming, outgoing) {
     if (fault?.delay) await wait(fault.delay, undefined, { ref: false })
     if (fault?.drop === 'before') return incoming.socket.destroy()
     result = await answer(server, request, fault)
+    if (fault?.late) await wait(fault.late, undefined, { ref: false })
   } catch (error) {
     result = refusal(error)
   }

@@ -6,7 +6,8 @@ import { Refusal } from './routing.mjs'
  * @property {string} match  "POST /sync/push"; "*" stands for any text
  * @property {number} [skip]  so many requests go unharmed first
  * @property {number} [times]  1 unless given; 0: always
- * @property {number} [delay]  milliseconds before the answer
+ * @property {number} [delay]  milliseconds before the request takes effect
+ * @property {number} [late]  milliseconds from then to the answer
  * @property {'before' | 'after'} [drop]  the connection ends before or after the request took effect
  * @property {{status: number, body?: unknown, headers?: Record<string, string>}} [answer]  instead of doing anything
  * @property {{status: string, code?: string}} [receipt]  for a push: instead of its own
