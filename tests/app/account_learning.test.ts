@@ -53,6 +53,21 @@ test('a deck is learned right after it was made, and right after the first sign-
   await shown('1 / 1')
 })
 
+test('a deck from another device is learned while the server is still listing what there is', async () => {
+  const learn = async () => {
+    await enter()
+    await openDeck()
+    await app.click('text=Учить')
+    await shown('1 / 4')
+  }
+  await makeDeck(app, 2)
+  await learn()
+  await app.close()
+  app = await App.start({ server })
+  server.faults.push({ match: 'GET /sync/library*', delay: 5000 })
+  await learn()
+})
+
 /** Answers the question on the screen by the card it belongs to. */
 async function answer(right: boolean) {
   await app.find('.quiz__option')

@@ -126,14 +126,22 @@ Result<Json> pending_decks(sql::Connection& connection, std::int64_t scope, cons
 }
 
 Result<Json> awaited(sql::Connection& connection, std::int64_t scope, const Awaited& request) {
+    // The list of decks, which has them downloaded, is read after the decks themselves.
     TRY_LET(const auto missing,
             connection.first_integer(
-                "SELECT EXISTS(SELECT 1 FROM local_deck_downloads d JOIN local_library_catalog_visible c "
-                "USING(scope,deck_id) WHERE d.scope=?1 AND (?2 IS NULL OR d.deck_id=?2) "
+                "SELECT EXISTS(SELECT 1 FROM (SELECT d.deck_id FROM local_deck_downloads d "
+                "JOIN local_library_catalog_visible c USING(scope,deck_id) WHERE d.scope=?1 "
                 "AND d.state IN ('ready','stale','queued','checking') "
                 "AND json_extract(c.metadata,'$.type') IN ('workspace','market') "
-                "AND NOT EXISTS(SELECT 1 FROM local_review_read_coverage r "
-                "WHERE r.scope=d.scope AND r.deck_id=d.deck_id))",
+                "UNION ALL SELECT d.id FROM local_decks d JOIN local_server_shadows s "
+                "ON s.scope=d.scope AND s.entity_kind='deck' AND s.entity_id=d.id WHERE d.scope=?1 "
+                "AND NOT EXISTS(SELECT 1 FROM local_library_catalog c WHERE c.scope=d.scope AND c.deck_id=d.id) "
+                "AND NOT EXISTS(SELECT 1 FROM local_offline_exclusions e WHERE e.scope=d.scope AND e.deck_id=d.id) "
+                "AND NOT EXISTS(SELECT 1 FROM local_material_access a WHERE a.scope=d.scope AND a.deck_id=d.id) "
+                "AND NOT EXISTS(SELECT 1 FROM local_download_only o "
+                "WHERE o.scope=d.scope AND o.kind='deck' AND o.entity_id=d.id)) coming "
+                "WHERE (?2 IS NULL OR deck_id=?2) AND NOT EXISTS(SELECT 1 FROM local_review_read_coverage r "
+                "WHERE r.scope=?1 AND r.deck_id=coming.deck_id))",
                 scope, request.deck));
     if (missing == 1) return Json("download");
     if (!request.deck) return Json();

@@ -163,6 +163,23 @@ TEST_F(ImportTest, TellsWhetherASynchronisationHasToComeFirst) {
     EXPECT_EQ(awaited(test::deck), Json("refused"));
 }
 
+TEST_F(ImportTest, WaitsForDecksThatTheServersListWillName) {
+    const auto awaited = [&](Json deck) { return learner.learning(Json{{"type", "awaited"}, {"deck", deck}}); };
+    learner.run("DELETE FROM local_deck_downloads");
+    learner.run("DELETE FROM local_library_catalog");
+    EXPECT_TRUE(awaited(test::deck).is_null());  // only this device knows it
+    learner.run("INSERT INTO local_server_shadows VALUES (?,'deck',?,'{}')", learner.where, test::deck);
+    EXPECT_EQ(awaited(test::deck), Json("download"));
+    EXPECT_EQ(awaited(Json()), Json("download"));
+    // Neither comes by itself.
+    for (const std::string table : {"local_offline_exclusions", "local_download_access"}) {
+        SCOPED_TRACE(table);
+        learner.run("INSERT INTO " + table + "(scope,deck_id) VALUES (?,?)", learner.where, test::deck);
+        EXPECT_TRUE(awaited(test::deck).is_null());
+        learner.run("DELETE FROM " + table);
+    }
+}
+
 TEST_F(ImportTest, ReadsOnlyDecksAnewThatWereTouched) {
     const std::string other = id("AD2"), selection = id("AD3");
     for (const std::string& deck : {other, selection}) {
