@@ -139,6 +139,10 @@ export class Memory implements Witness {
   }
 
   answered({ id, kind, action, payload }: any, { status, code }: any) {
+    // The server makes the cover of an imported deck its cover, whatever was chosen elsewhere before that card came.
+    if (payload.archiveCover && status === 'applied') {
+      for (const cover of this.written.get(`deck ${payload.bundle.deckId} cover`)?.values() ?? []) cover.gone = true
+    }
     if (action === 'import' && status === 'applied') {
       const { items = [], attempts = [] } = payload
       for (const item of items) this.sentAsWhole.add(opened(item))
