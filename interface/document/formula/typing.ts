@@ -90,8 +90,9 @@ export function createTyping(field: MathfieldElement, isKnown: (command: string)
 
   /** Leaves "sin x/x" and "ln a/ln b" as fractions of functions: nobody means the sine of x/x. */
   function divideFunction({ before, isLast, holder, isFirst, from, start, end }: Place): boolean {
+    if (!isFraction(holder) || isFirst || !isLast || isChosen()) return false
     const name = placeOf(field, end).before.at(-2)
-    if (!isFunction(name) || !isFraction(holder) || isFirst || !isLast || isChosen()) return false
+    if (!isFunction(name)) return false
     const upper = field.getValue(from + 1, start - 1)
     const lower = field.getValue(start, end - 1)
     if (!isFunction(before[0]) && !(variable(upper) && variable(upper) === variable(lower))) return false
